@@ -1,0 +1,45 @@
+# Settings and functions that every room's CMakeLists.txt uses.
+
+set(CMAKE_CXX_STANDARD 20)
+set(CMAKE_CXX_STANDARD_REQUIRED ON)
+set(CMAKE_CXX_EXTENSIONS OFF)
+set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
+
+# Every shared library carries its own copy of source/, and all of them may meet in one process.
+set(CMAKE_POSITION_INDEPENDENT_CODE ON)
+set(CMAKE_CXX_VISIBILITY_PRESET hidden)
+set(CMAKE_VISIBILITY_INLINES_HIDDEN ON)
+
+add_compile_options(-Wall -Wextra -Wconversion -Wshadow)
+if(KELO_WERROR)
+    add_compile_options(-Werror)
+endif()
+if(KELO_SANITIZE)
+    add_compile_options(-fsanitize=${KELO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
+    add_link_options(-fsanitize=${KELO_SANITIZE})
+endif()
+
+find_package(Threads REQUIRED)
+
+# Adds every source file of the current folder to a target.
+function(kelo_room target)
+    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    target_sources(${target} PRIVATE ${sources})
+endfunction()
+
+# kelo_test(NAME [THREADED] [SOURCES file...] LIBS target...)
+# One test program, made of the folder's *_test.cpp unless SOURCES are given.
+# THREADED tests also run under the thread sanitizer; the others are not built there.
+function(kelo_test name)
+    cmake_parse_arguments(ARG "THREADED" "" "SOURCES;LIBS" ${ARGN})
+    if(KELO_SANITIZE STREQUAL "thread" AND NOT ARG_THREADED)
+        return()
+    endif()
+    if(NOT ARG_SOURCES)
+        file(GLOB ARG_SOURCES CONFIGURE_DEPENDS *_test.cpp)
+    endif()
+    add_executable(${name} ${ARG_SOURCES})
+    target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
+    target_link_libraries(${name} PRIVATE ${ARG_LIBS} GTest::gtest_main Threads::Threads)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
+endfunction()

@@ -1,0 +1,29 @@
+#include "base/mutex.h"
+
+#include <chrono>
+#include <thread>
+
+#include "base/clock.h"
+#include "base/spinlock.h"
+
+namespace KeloBase {
+
+void Mutex::lock_contended() {
+    for (int turn = 0; turn < 100; ++turn) {
+        cpu_relax();
+        if (try_lock()) return;
+    }
+    pthread_mutex_lock(&mutex_);
+}
+
+// Polls, because the system's timed lock follows the wall clock.
+bool Mutex::to_try(long ms) {
+    const Micros deadline = Clock::monotonic() + ms * MILLISECOND;
+    while (!try_lock()) {
+        if (Clock::monotonic() >= deadline) return false;
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return true;
+}
+
+}  // namespace KeloBase
