@@ -43,3 +43,20 @@ function(kelo_test name)
     target_link_libraries(${name} PRIVATE ${ARG_LIBS} GTest::gtest_main Threads::Threads)
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
 endfunction()
+
+# kelo_gbk_source(TARGET FILE)
+# Adds a UTF-8 source file to a target so that its string literals come out as GBK bytes. What is compiled is a copy in
+# the build folder: FILE must not be added in another way too, and includes nothing relative to its own folder.
+function(kelo_gbk_source target file)
+    find_program(KELO_ICONV iconv REQUIRED)
+    get_filename_component(source ${file} ABSOLUTE)
+    get_filename_component(name ${file} NAME)
+    set(output ${CMAKE_CURRENT_BINARY_DIR}/${target}_gbk/${name})
+    set(script ${CMAKE_CURRENT_FUNCTION_LIST_DIR}/gbk.cmake)
+    add_custom_command(
+        OUTPUT ${output}
+        COMMAND ${CMAKE_COMMAND} -DICONV=${KELO_ICONV} -DSOURCE=${source} -DOUTPUT=${output} -P ${script}
+        DEPENDS ${source} ${script}
+        VERBATIM)
+    target_sources(${target} PRIVATE ${output})
+endfunction()
