@@ -1,0 +1,63 @@
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+
+#include "base/spinlock.h"
+
+namespace KeloBase {
+
+/// One piece of a `MsgAllocator`'s memory. Messages grow upward from its start, back to back; their 32-bit end offsets
+/// grow downward from its end.
+struct MsgSegment {
+    /// Published as one value, so that a reader that keeps up never has to look at the index.
+    struct alignas(8) Fill {
+        std::uint32_t count = 0;
+        std::uint32_t used = 0;
+    };
+
+    static constexpr std::size_t ENTRY = sizeof(std::uint32_t);
+
+    /// Bytes that a segment needs for one message of `length` bytes.
+    static constexpr std::size_t size_for(std::size_t length) { return length + 2 * ENTRY; }
+
+    explicit MsgSegment(std::size_t bytes) : data(std::make_unique_for_overwrite<char[]>(bytes)), size(bytes) {
+        set_offset(0, 0);
+    }
+
+    /// Makes the system supply the pages now, not one by one under the writer.
+    void touch() { std::memset(data.get(), 0, size); }
+
+    bool has_room(Fill now, std::size_t length) const {
+        return now.used + ENTRY * now.count + size_for(length) <= size;
+    }
+
+    /// Where message `index` of this segment starts, and the one before it ends.
+    std::uint32_t offset(std::uint32_t index) const {
+        std::uint32_t value;
+        std::memcpy(&value, entry(index), ENTRY);
+        return value;
+    }
+    void set_offset(std::uint32_t index, std::uint32_t value) { std::memcpy(entry(index), &value, ENTRY); }
+
+    /// The number behind the last message.
+    int end() const { return base + static_cast<int>(fill.load().count); }
+
+    const std::unique_ptr<char[]> data;
+    const std::size_t size;
+
+    // Sequentially consistent, like the flags by which a reader goes to sleep: either the reader sees the message, or
+    // the writer sees the flag.
+    alignas(CACHE_LINE) std::atomic<Fill> fill;
+    std::atomic<MsgSegment*> next{nullptr};
+    std::atomic<int> base{0};  ///< the number of the first message
+    std::atomic<int> run{0};   ///< see `MsgAllocator::restart`
+
+private:
+    char* entry(std::uint32_t index) const { return data.get() + size - ENTRY * (index + 1); }
+};
+
+}  // namespace KeloBase
