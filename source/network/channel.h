@@ -1,0 +1,47 @@
+#pragma once
+
+#include <atomic>
+
+namespace KeloBase {
+
+/// A descriptor that a `ChannelReactor` polls. Everything but the scramble flag is for the reactor's thread.
+class Channel {
+public:
+    /// What `send` returns.
+    enum SendResult : int {
+        SEND_BUSY = 0,      ///< it sent something or has more: the reactor does not sleep
+        SEND_BLOCKED = -1,  ///< call again when the descriptor is writable
+        SEND_IDLE = -2,     ///< disable the channel until a `ChannelInformer` or `enable_channel` enables it
+    };
+
+    virtual ~Channel() = default;
+
+    /// The descriptor is readable, or has failed. The result is not used.
+    virtual int recv() = 0;
+
+    /// Once in every pass while the channel is enabled.
+    virtual int send() = 0;
+
+    /// `write_fd` is the descriptor while something waits to be sent, else 0. The reactor asks after disabling the
+    /// channel, so that no commit slips between `send` and the flag.
+    virtual void get_fd(int& read_fd, int& write_fd) = 0;
+
+    /// 0 when there is none.
+    virtual int get_fd() = 0;
+
+    /// The reactor has taken the channel in and polls it.
+    virtual void joined_reactor() {}
+
+    void set_encrypt(bool encrypt) { encrypt_.store(encrypt, std::memory_order_relaxed); }
+    bool get_encrypt() const { return encrypt_.load(std::memory_order_relaxed); }
+
+private:
+    friend class ChannelReactor;
+    friend class ChannelInformer;
+
+    std::atomic<bool> disabled_{false};  // sequentially consistent, like a flow's count
+    std::atomic<bool> encrypt_{false};
+    bool awaits_writable_ = false;
+};
+
+}  // namespace KeloBase
