@@ -85,12 +85,12 @@ void FieldDesc::setup_member(MemberType type, int size, int size2, int count, in
         for (int i = 0; i < member_count(); ++i) storage_->add(member(i));
     }
     storage_->add({type, is_key, size, size2, count, offset, packed_size_, type_name, member_name});
-    members_ = storage_->members;
+    members_ = {storage_->members.data(), members_.count + 1};
     names_ = storage_->names.c_str();
     packed_size_ += size;
 }
 
-void FieldDesc::setup_members(std::span<const StoredMember> members, int packed_size, const char* names) {
+void FieldDesc::setup_members(MemberTable members, int packed_size, const char* names) {
     storage_.reset();
     members_ = members;
     names_ = names;
@@ -98,7 +98,7 @@ void FieldDesc::setup_members(std::span<const StoredMember> members, int packed_
 }
 
 FieldDesc::Member FieldDesc::member(int index) const {
-    const StoredMember& m = members_[static_cast<std::size_t>(index)];
+    const StoredMember& m = members_.members[index];
     return {m.type,         m.is_key, m.size, m.size2, m.count, m.offset, m.packed_offset, names_ + m.type_name,
             names_ + m.name};
 }
@@ -148,8 +148,8 @@ void FieldDesc::fill_member(MemberType type, void* member, int size, const char*
     });
 }
 
-bool FieldDesc::isvalid(const void* record) const {
-    for (const StoredMember& m : members_) {
+bool all_finite(MemberTable table, const void* record) {
+    for (const StoredMember& m : table) {
         if (m.type == MEMBER_DOUBLE && !std::isfinite(load<double>(static_cast<const char*>(record) + m.offset))) {
             return false;
         }
@@ -157,8 +157,8 @@ bool FieldDesc::isvalid(const void* record) const {
     return true;
 }
 
-int FieldDesc::compare(const void* a, const void* b) const {
-    for (const StoredMember& m : members_) {
+int compare_keys(MemberTable table, const void* a, const void* b) {
+    for (const StoredMember& m : table) {
         if (!m.is_key) continue;
         const char* left = static_cast<const char*>(a) + m.offset;
         const char* right = static_cast<const char*>(b) + m.offset;

@@ -58,9 +58,9 @@ TEST(FieldDesc, KeepsCutCopiesOfNamesAndNoMoreThanItsLimitOfMembers) {
 }
 
 TEST(FieldDesc, AppendsToAConstantTable) {
-    static constexpr FieldDesc::StoredMember table[] = {{MEMBER_I16, true, 2, 2, 1, 0, 0, 0, 2}};
+    static constexpr StoredMember table[] = {{MEMBER_I16, true, 2, 2, 1, 0, 0, 0, 2}};
     FieldDesc desc;
-    desc.setup_members(table, 2, "T\0First");
+    desc.setup_members({table, 1}, 2, "T\0First");
     desc.setup_member(MEMBER_I32, 4, 4, 1, 4, "U", "Second", false);
     ASSERT_EQ(desc.member_count(), 2);
     EXPECT_STREQ(desc.member(0).name, "First");
