@@ -12,6 +12,9 @@ using Micros = std::int64_t;
 constexpr Micros MILLISECOND = 1000;
 constexpr Micros SECOND = 1000 * MILLISECOND;
 
+/// The time of what has not happened yet: every pause since then is over.
+constexpr Micros LONG_AGO = INT64_MIN / 2;
+
 /// The two clocks, in microseconds. Any thread.
 class Clock {
 public:

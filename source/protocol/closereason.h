@@ -2,7 +2,7 @@
 
 namespace KeloBase {
 
-/// Why a TCP connection ended. The customer sees these numbers; 0 is a close that the library asked for.
+/// Why a connection ended. The customer sees these numbers; 0 is a close that the library asked for.
 enum CloseReason : int {
     CLOSE_ASKED = 0,
     CLOSE_RECV_ERROR = -4,
@@ -15,6 +15,9 @@ enum CloseReason : int {
     CLOSE_SILENCE = -12,
     CLOSE_BY_PEER = -15,
     CLOSE_SENT_NOTHING = -16,
+
+    /// UDP has no peer that could close, and uses that number for a failed read.
+    CLOSE_UDP_RECV_ERROR = -15,
 };
 
 }  // namespace KeloBase

@@ -1,0 +1,82 @@
+#include "protocol/publishendpoint.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <utility>
+
+#include "protocol/controldatagram.h"
+
+namespace KeloBase {
+
+void PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
+    if (!is_written(count)) return;
+    PublishInfo& info = subscribers_[subscriber];
+    info.heard = now;
+    if (PublishPort* port = get_publish_port(info, static_cast<int>(count))) {
+        port->append_subscriber();
+        if (PublishPort* left = std::exchange(info.port, port)) left->reduce_subscriber();
+    }
+    free_unused_ports();
+    clean_timeout_subscriber(now);
+}
+
+// The port that will serve the request, moved where it must be; null when the flow has given those packages up.
+PublishPort* PublishEndPoint::get_publish_port(const PublishInfo& info, int count) {
+    const auto moved = [](PublishPort& port, int position) { return port.move_to(position) ? &port : nullptr; };
+    const int target = std::max(count, info.acknowledged);
+
+    for (PublishPort& port : ports_) {
+        if (std::abs(port.position() - target) <= UDP_WINDOW) return moved(port, target);
+    }
+    if (ports_.size() < MOST_PORTS) {
+        return moved(info.port ? *info.port : ports_.emplace_back(flow_, inform_, callback_), count);
+    }
+
+    // A port that is behind comes by in any case.
+    PublishPort& nearest = *std::ranges::min_element(ports_, {}, [target](const PublishPort& port) {
+        return std::pair(port.position() > target, std::abs(port.position() - target));
+    });
+    return moved(nearest, std::min(nearest.position(), target));
+}
+
+void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now) {
+    const auto known = subscribers_.find(subscriber);
+    if (known == subscribers_.end() || !is_written(count)) return;
+    known->second.acknowledged = static_cast<int>(count);
+    known->second.heard = now;
+}
+
+void PublishEndPoint::set_abandon_seq_num(std::uint32_t sequence) {
+    for (PublishPort& port : ports_) port.skip(sequence);
+}
+
+void PublishEndPoint::drop_subscribers() {
+    subscribers_.clear();
+    ports_.clear();
+}
+
+bool PublishEndPoint::is_available() {
+    return std::ranges::any_of(ports_, [](PublishPort& port) { return !port.next_package().empty(); });
+}
+
+void PublishEndPoint::clean_timeout_subscriber(Micros now) {
+    if (now - all_heard_since_ <= SUBSCRIBER_TIMEOUT) return;
+    all_heard_since_ = now;
+    for (auto next = subscribers_.begin(); next != subscribers_.end();) {
+        const auto subscriber = next++;
+        const PublishInfo& info = subscriber->second;
+        if (now - info.heard <= SUBSCRIBER_TIMEOUT) {
+            all_heard_since_ = std::min(all_heard_since_, info.heard);
+        } else {
+            if (info.port) info.port->reduce_subscriber();
+            subscribers_.erase(subscriber);
+        }
+    }
+    free_unused_ports();
+}
+
+void PublishEndPoint::free_unused_ports() {
+    ports_.remove_if([](const PublishPort& port) { return port.is_unused(); });
+}
+
+}  // namespace KeloBase
