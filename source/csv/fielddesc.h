@@ -7,6 +7,8 @@
 
 namespace KeloBase {
 
+class CSVParse;
+
 /// A record's description of itself: id, name, size and members. Filled while a library is loaded, only read
 /// afterwards.
 ///
@@ -49,6 +51,11 @@ public:
     static void set_member(MemberType type, void* member, int size, const void* value);
     /// As set_member(), from the value written as text; no text or an empty one is the null value.
     static void fill_member(MemberType type, void* member, int size, const char* text);
+
+    /// Member i comes from, or goes to, cell i of the parser's row, whatever its title; a member without a cell is
+    /// passed over. Both return the number of members.
+    int import_csv(const CSVParse* parser, void* record) const;
+    int export_csv(CSVParse* parser, const void* record) const;
 
 private:
     struct Storage;
