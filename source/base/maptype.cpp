@@ -82,7 +82,7 @@ KeyFunctions functions_of(MapType type) {
     case MAP_DOUBLE: return NUMBER<double>;
     case MAP_STRING: return {hash_text, compare_texts};
     }
-    assert(!"not a MapType");
+    assert(false && "not a MapType");
     return {};
 }
 
