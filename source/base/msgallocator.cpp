@@ -52,7 +52,7 @@ bool MsgAllocator::truncate(int number) {
     for (MsgCursor* cursor : cursors_) {
         MsgSegment& segment = *cursor->segment_;
         if (segment.run != run_) continue;
-        const int position = cursor->position();
+        const int position = segment.base + static_cast<int>(cursor->index_);  // a restart may have moved the base
         cursor->stand_on(position < number ? segment : *last, std::min(position, number));
     }
     while (&segments_.back() != last) spares_.splice(spares_.begin(), segments_, std::prev(segments_.end()));

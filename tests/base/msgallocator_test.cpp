@@ -311,6 +311,16 @@ TEST(MsgAllocator, TruncateCutsAtEveryNumberUnderEveryReader) {
     }
 }
 
+TEST(MsgAllocator, TruncateFindsAReaderThatHasNotLookedSinceARestart) {
+    MsgAllocator store(SEGMENT, SEGMENT, false);
+    store.restart(0);
+    MsgCursor cursor(store);
+    store.restart(100);
+    put_range(store, 100, 103);
+    ASSERT_TRUE(store.truncate(102));
+    EXPECT_EQ(drain(cursor), range(100, 102));
+}
+
 TEST(MsgThreads, ReadersBesideAWriterGetEveryMessage) {
     constexpr int MESSAGES = 100000;
     for (int readers : {1, 3}) {
