@@ -79,6 +79,12 @@ void ChannelReactor::handle_unit() {
     }
 }
 
+// A last turn for what was committed just before the stop.
+void ChannelReactor::exit_instance() {
+    send_channels();
+    Reactor::exit_instance();
+}
+
 bool ChannelReactor::send_channels() {
     bool busy = false;
     channels_.walk([&](Channel* const& channel) {

@@ -41,6 +41,7 @@ public:
 protected:
     int on_event(int code, void* param) override;
     void handle_unit() override;
+    void exit_instance() override;
     void notify() final { wake_up(true); }
 
 private:
