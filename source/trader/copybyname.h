@@ -1,0 +1,58 @@
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <iterator>
+#include <span>
+#include <string_view>
+
+#include "protocol/recordtraits.h"
+
+namespace KeloBase {
+
+struct CopyStep {
+    std::uint16_t from;
+    std::uint16_t to;
+    std::uint16_t size;
+    bool is_text;
+};
+
+/// For every member of `To`, the member of `From` with the same name in any letter case. A member without one of the
+/// same form does not compile.
+template <class To, class From>
+consteval auto plan_copy() {
+    const auto upper = [](char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' + 'A' : letter; };
+    std::array<CopyStep, std::size(RecordTraits<To>::members)> plan{};
+    auto step = plan.begin();
+    for (const RecordMember& to : RecordTraits<To>::members) {
+        const RecordMember* from = std::ranges::find_if(RecordTraits<From>::members, [&](const RecordMember& member) {
+            return std::ranges::equal(std::string_view(member.name), std::string_view(to.name), {}, upper, upper);
+        });
+        if (from == std::end(RecordTraits<From>::members) || from->type != to.type || from->size != to.size) {
+            throw "a member has no source of the same name and form";
+        }
+        *step++ = {from->offset, to.offset, to.size, to.type == MEMBER_STRING};
+    }
+    return plan;
+}
+
+/// `to` must be zeroed; texts are copied up to their end, and stay terminated.
+inline void run_copy(std::span<const CopyStep> plan, char* to, const char* from) {
+    for (const CopyStep& step : plan) {
+        const std::size_t size = step.is_text ? strnlen(from + step.from, step.size - 1u) : step.size;
+        std::memcpy(to + step.to, from + step.from, size);
+    }
+}
+
+/// Fills `to` member by member; gaps and the bytes behind a text's end become zero.
+template <class To, class From>
+void copy_by_name(To& to, const From& from) {
+    static constexpr auto PLAN = plan_copy<To, From>();
+    std::memset(&to, 0, sizeof to);
+    run_copy(PLAN, reinterpret_cast<char*>(&to), reinterpret_cast<const char*>(&from));
+}
+
+}  // namespace KeloBase

@@ -1,0 +1,46 @@
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <utility>
+
+#include "trader/inbox.h"
+#include "trader/resumeflow.h"
+#include "trader/userapisession.h"
+
+namespace KeloBase {
+
+constexpr std::uint16_t VAZU_PRIVATE_SUBJECT = 2;
+constexpr std::uint16_t VAZU_PUBLIC_SUBJECT = 3;
+
+/// A trade session with all that the callback thread reads from it. A trader has its main leg and perhaps an ext leg;
+/// handlers work on the leg that their package came from.
+struct TradeLeg {
+    TradeLeg(ChannelReactor& trade_reactor, ChannelReactor& callback_reactor, const Endpoint& front, bool encrypt,
+             const TraderProfile& profile, UserApiSession::Events events, std::string position_path)
+        : private_flow(callback_reactor, VAZU_PRIVATE_SUBJECT, std::move(position_path)),
+          session(&trade_reactor, front, encrypt, profile, events),
+          dialog(callback_reactor),
+          udp_dialog(callback_reactor) {
+        dialog.open(session.get_dialog_sub_flow());
+        dialog.hold_after_run(-1);
+    }
+
+    bool has_news() { return dialog.has_news() || udp_dialog.has_news() || private_flow.has_news(); }
+
+    // In this order a flow outlives the session that feeds it, and a session the readers of its flows.
+    ResumeFlow private_flow;
+    UserApiSession session;
+    Inbox dialog;
+    Inbox udp_dialog;
+
+    /// From a successful login answer until the callback thread has heard of the login's end. The session may know of
+    /// that end earlier.
+    bool logged_in = false;
+
+    /// A UDP channel that was offered while the present one was being read.
+    std::optional<Endpoint> udp_offer;
+};
+
+}  // namespace KeloBase

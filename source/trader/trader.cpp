@@ -1,0 +1,320 @@
+// A trader's life: registration, threads, sessions, connections and logins. Delivery is in traderdelivery.cpp.
+
+#include "trader/trader.h"
+
+#include <cstdlib>
+#include <mutex>
+#include <utility>
+
+#include "base/text.h"
+#include "utils/errorquery.h"
+
+namespace KeloBase {
+namespace {
+
+enum TraderEvent : int {
+    EVENT_FRONT_CONNECTED = 10000,
+    EVENT_FRONT_DISCONNECTED,
+    EVENT_FRONT_WRONG_CONNECT,
+    EVENT_EXT_CONNECTED = 10005,
+    EVENT_EXT_DISCONNECTED,
+    EVENT_EXT_WRONG_CONNECT,
+};
+
+constexpr std::uint16_t VAZU_TID_ReqComprehensiveAddress = 0x0111;
+constexpr Micros SPIN_WINDOW = 150;
+constexpr Micros QUERY_SESSION_WAIT = 2 * SECOND;
+constexpr std::size_t LONGEST_FLOW_PATH = 254;
+constexpr std::size_t LONGEST_LOCAL_ADDRESS = 64;
+
+std::string flow_directory(const char* flow_path) {
+    const std::string path(bounded_text(flow_path, LONGEST_FLOW_PATH + 1));
+    if (path.empty() || path.size() > LONGEST_FLOW_PATH) return "./";
+    return path.ends_with('/') ? path : path + '/';
+}
+
+}  // namespace
+
+Trader::Threads::Threads(const NetworkProfile& profile, bool spin)
+    : callback(nullptr, spin ? 0 : 1, SPIN_WINDOW, profile),
+      trade(nullptr, spin ? 0 : 1, SPIN_WINDOW, profile),
+      query(nullptr, 1, SPIN_WINDOW, profile) {}
+
+Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
+    : public_flow(trader.threads_->callback, VAZU_PUBLIC_SUBJECT, trader.flow_directory_ + "public.flow"),
+      main(trader.threads_->trade, trader.threads_->callback, front, trader.encrypt_, trader.profile_,
+           {&trader.threads_->callback, &trader, EVENT_FRONT_CONNECTED}, trader.flow_directory_ + "private.flow"),
+      query(&trader.threads_->query, front, trader.encrypt_, trader.profile_),
+      query_answers(trader.threads_->callback),
+      node_ref(static_cast<int>(std::strtol(trader.identity_.NezoNodeID, nullptr, 10))) {
+    query_answers.open(query.get_dialog_sub_flow());
+    if (!trader.ext_route_ || trader.ext_fronts_.empty()) return;
+    ext.emplace(trader.threads_->trade, trader.threads_->callback, trader.ext_fronts_.take(), trader.encrypt_,
+                trader.profile_, UserApiSession::Events{&trader.threads_->callback, &trader, EVENT_EXT_CONNECTED},
+                trader.flow_directory_ + "private_ext.flow");
+}
+
+Trader::Trader(const TraderProfile& profile, const Settings& settings)
+    : profile_(profile),
+      flow_directory_(flow_directory(settings.flow_path)),
+      encrypt_(settings.encrypt),
+      mode_(settings.mode),
+      udp_local_address_(bounded_text(settings.udp_local_address, LONGEST_LOCAL_ADDRESS)),
+      ext_route_(settings.ext_route) {
+    ErrorQuery::get_instance();
+    BaseSocket::startup();
+}
+
+Trader::~Trader() {
+    delete sessions_.load();
+    BaseSocket::cleanup();
+    std::lock_guard lock(mutex_);
+    threads_.reset();
+    ended_.set_value();
+}
+
+// ---- Registration
+
+void Trader::add_front(std::string_view address) {
+    std::lock_guard lock(mutex_);
+    fronts_.add(address);
+}
+
+void Trader::add_ext_front(std::string_view address) {
+    std::lock_guard lock(mutex_);
+    ext_fronts_.add(address);
+}
+
+void Trader::register_name_server(const char* list) {
+    if (!list) return;
+    const std::string_view text = bounded_text(list, LONGEST_LIST);
+    std::vector<std::string_view> addresses = split(text, ',');
+    if (addresses.empty()) addresses.push_back(text);
+    std::lock_guard lock(mutex_);
+    for (std::string_view address : addresses) name_servers_.add(address);
+}
+
+void Trader::register_identity(const VazuNezoUserInfoField& identity) {
+    std::lock_guard lock(mutex_);
+    copy_record(&identity_, identity);
+}
+
+void Trader::subscribe_private(Resume resume) {
+    std::lock_guard lock(mutex_);
+    private_resume_ = resume;
+}
+
+void Trader::subscribe_public(Resume resume) {
+    std::lock_guard lock(mutex_);
+    public_resume_ = resume;
+}
+
+// ---- Threads and sessions
+
+void Trader::init() {
+    {
+        std::lock_guard lock(mutex_);
+        if (threads_ || (fronts_.empty() && name_servers_.empty())) return;
+        threads_ = std::make_unique<Threads>(profile_.network, mode_ == MODE_SPIN);
+        end_ = ended_.get_future();
+    }
+    // Without its threads the object makes no session, and so refuses every request.
+    if (threads_->callback.create() != 0 || threads_->trade.create() != 0 || threads_->query.create() != 0) return;
+    threads_->callback.call([this] {
+        create_front_session();
+        create_nezo_session();
+    });
+}
+
+void Trader::join() {
+    std::unique_lock lock(mutex_);
+    const std::shared_future<void> end = end_;
+    lock.unlock();
+    if (end.valid()) end.wait();
+}
+
+// The callback thread first, since it may be waiting for the others. What is left is then deleted without any thread.
+void Trader::shut_down() {
+    if (!threads_) return;
+    for (ChannelReactor* reactor : {&threads_->callback, &threads_->query, &threads_->trade}) {
+        reactor->stop();
+        reactor->join();
+    }
+    nezo_.reset();
+}
+
+void Trader::create_front_session() {
+    {
+        std::lock_guard lock(mutex_);
+        if (sessions_ || fronts_.empty()) return;
+        sessions_ = new Sessions(*this, fronts_.take());
+    }
+    threads_->callback.append_handler(this);
+    sessions().main.session.start();
+}
+
+void Trader::create_nezo_session() {
+    std::lock_guard lock(mutex_);
+    if (name_servers_.empty()) return;
+    const Endpoint server = name_servers_.take();
+    nezo_ = std::make_unique<NezoApiSession>(server.host.c_str(), server.port, &identity_, &threads_->callback,
+                                             static_cast<Handler*>(this), VAZU_TID_ReqComprehensiveAddress,
+                                             profile_.network);
+    nezo_->start();
+}
+
+UserApiSession* Trader::main_session() const {
+    Sessions* all = sessions_.load(std::memory_order_acquire);
+    return all ? &all->main.session : nullptr;
+}
+
+UserApiSession* Trader::ext_session() const {
+    Sessions* all = sessions_.load(std::memory_order_acquire);
+    return all && all->ext ? &all->ext->session : nullptr;
+}
+
+QryApiSession* Trader::query_session() const {
+    Sessions* all = sessions_.load(std::memory_order_acquire);
+    return all && all->main.session.is_logged_in() ? &all->query : nullptr;
+}
+
+// ---- Connections
+
+int Trader::on_event(int code, void* param) {
+    const auto number = static_cast<int>(reinterpret_cast<std::intptr_t>(param));
+    switch (code) {
+    case EVENT_FRONT_CONNECTED:
+        end_login(sessions().main);
+        on_connected(sessions().main, number);
+        if (sessions().ext) sessions().ext->session.start();
+        on_front_connected();
+        break;
+    case EVENT_FRONT_DISCONNECTED:
+        end_connection(sessions().main);
+        on_front_disconnected(number);
+        break;
+    case EVENT_FRONT_WRONG_CONNECT: rotate_front(sessions().main, fronts_); break;
+    case EVENT_EXT_CONNECTED: on_connected(*sessions().ext, number); break;
+    case EVENT_EXT_DISCONNECTED: end_connection(*sessions().ext); break;
+    case EVENT_EXT_WRONG_CONNECT: rotate_front(*sessions().ext, ext_fronts_); break;
+    case NEZO_EVENT_CONNECT_FAILED:
+        if (std::lock_guard lock(mutex_); nezo_ && name_servers_.size() > 1) {
+            const Endpoint server = name_servers_.take();
+            nezo_->set_connect_string(server.host.c_str(), server.port);
+        }
+        break;
+    case NEZO_EVENT_ANSWER:
+        register_front(static_cast<const char*>(param));
+        create_front_session();
+        break;
+    case NEZO_EVENT_DONE: nezo_.reset(); break;
+    }
+    return 0;
+}
+
+// Answers wait for the news of their connection, so they cannot overtake the loss of the one before.
+void Trader::on_connected(TradeLeg& leg, int connection) {
+    leg.session.acknowledge(connection);
+    leg.dialog.hold_after_run(connection);
+}
+
+// The news of a failed connect can be old, so the session decides whether it still wants another address.
+void Trader::rotate_front(TradeLeg& leg, AddressList& fronts) {
+    std::lock_guard lock(mutex_);
+    if (fronts.size() < 2 || !leg.session.switch_addr(fronts.next())) return;
+    if (is_main(leg)) sessions().query.switch_addr(fronts.next());
+    fronts.advance();
+}
+
+void Trader::end_connection(TradeLeg& leg) {
+    leg.session.close_udp_channel();
+    end_login(leg);
+    leg.udp_offer.reset();
+    leg.udp_dialog.close();
+    leg.session.delete_udp_channel();
+}
+
+// ---- Logins
+
+void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
+    if (leg.logged_in || !leg.session.is_in_step()) return;
+    leg.logged_in = true;
+    leg.session.set_comm_flux(login.limits);
+    leg.session.shift_rtt();
+
+    std::unique_lock lock(mutex_);
+    const std::optional<Resume> private_resume = private_resume_;
+    const std::optional<Resume> public_resume = public_resume_;
+    lock.unlock();
+    if (public_resume && is_main(leg)) {
+        sessions().public_flow.open(leg.session, *public_resume, login.trading_day, login.public_count);
+    }
+    if (private_resume) leg.private_flow.open(leg.session, *private_resume, login.trading_day, login.private_count);
+
+    if (is_main(leg)) {
+        sessions().query.set_comm_flux(login.limits.query);
+        sessions().query.start_query(login.identity);
+        wait_for_query_session();
+    }
+    leg.session.log_in();
+}
+
+// So that the customer can ask from the login's callback. The steps only notice a stop or a loss; readiness ends the
+// wait at once.
+void Trader::wait_for_query_session() {
+    constexpr int STEP_MS = 10;
+    const Micros deadline = Clock::monotonic() + QUERY_SESSION_WAIT;
+    while (threads_->callback.is_running() && sessions().main.session.is_in_step() && Clock::monotonic() < deadline) {
+        if (sessions().query.wait_ready(STEP_MS)) return;
+    }
+}
+
+void Trader::on_logout(TradeLeg& leg) {
+    UserApiSession* ext = is_main(leg) ? ext_session() : nullptr;
+    if (ext) ext->forget_login();
+    end_login(leg);
+    if (ext && leg.session.is_in_step()) ext->start();
+}
+
+// Refuses new requests, then delivers all that was received under the login, and only then lets go of its flows. The
+// end of the main login is also the end of the query and the ext connection.
+void Trader::end_login(TradeLeg& leg) {
+    leg.session.log_out();
+    if (is_main(leg)) {
+        Sessions& all = sessions();
+        all.query.stop();
+        if (all.ext) all.ext->session.stop();
+        process_leg(leg, Portion::backlog);
+        process_qry_flow(Portion::backlog);
+        if (all.ext) end_connection(*all.ext);
+        all.public_flow.close();
+    } else {
+        process_leg(leg, Portion::backlog);
+    }
+    leg.private_flow.close();
+    leg.logged_in = false;
+}
+
+// ---- Notices
+
+void Trader::on_limits(TradeLeg& leg, const FluxLimits& limits) {
+    leg.session.set_comm_flux(limits);
+    sessions().query.set_comm_flux(limits.query);
+}
+
+void Trader::on_udp_offer(TradeLeg& leg, const Endpoint& group) {
+    if (mode_ != MODE_UDP || !leg.session.is_in_step()) return;
+    leg.udp_offer = group;
+    accept_udp_offer(leg);
+}
+
+// An offer that came over the UDP channel itself waits until that is no longer being read.
+void Trader::accept_udp_offer(TradeLeg& leg) {
+    if (!leg.udp_offer || leg.udp_dialog.is_draining()) return;
+    leg.session.close_udp_channel();
+    process_trade_flow(leg, leg.udp_dialog, Portion::backlog);
+    leg.udp_dialog.close();
+    leg.udp_dialog.open(leg.session.create_udp_channel(*std::exchange(leg.udp_offer, {}), udp_local_address_));
+}
+
+}  // namespace KeloBase

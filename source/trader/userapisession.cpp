@@ -1,0 +1,229 @@
+#include "trader/userapisession.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "network/interfaces.h"
+
+namespace KeloBase {
+
+enum SessionEvent { CONNECTED, LOST, WRONG_CONNECT };
+
+UserApiSession::UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile,
+                               Events events)
+    : ClientSession(reactor, std::move(front), encrypt), profile_(profile), events_(events) {}
+
+UserApiSession::~UserApiSession() {
+    stop();
+    delete_udp_channel();
+}
+
+// ---- Requests
+
+int UserApiSession::admit(const RequestRule& rule) {
+    if (rule.way != RequestRule::BEFORE_LOGIN && !logged_in_) return REQUEST_NOT_READY;
+    const Micros now = Clock::monotonic();
+    if (!windows_[rule.first_window].check_comm_flux(now) || !windows_[rule.second_window].check_comm_flux(now)) {
+        return REQUEST_OVER_LIMIT;
+    }
+    if (rule.way == RequestRule::ORDER_INSERT) rtt_.set_req_point(now);
+    return REQUEST_STORED;
+}
+
+int UserApiSession::store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
+                                       int request_id) {
+    return store(transaction_id, rule, [&](VazuNode* root) {
+        Terminal terminal{local_, {}};
+        if (!local_.host.empty()) terminal.mac_address = get_mac_address(local_.host, profile_.prints_interfaces);
+        write(root, terminal, request_id);
+    });
+}
+
+int UserApiSession::introduce(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
+                              int request_id) {
+    std::lock_guard lock(mutex_);
+    return store_introduction(transaction_id, rule, write, request_id);
+}
+
+void UserApiSession::keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write,
+                                int request_id, bool repeat) {
+    std::lock_guard lock(mutex_);
+    if (is_connected()) store_introduction(transaction_id, rule, write, request_id);
+    kept_transaction_id_ = transaction_id;
+    kept_login_ = repeat ? std::move(write) : nullptr;
+}
+
+void UserApiSession::forget_login() {
+    std::lock_guard lock(mutex_);
+    kept_login_ = nullptr;
+}
+
+// ---- The connection
+
+void UserApiSession::post(int event, int param) {
+    events_.reactor->append_event(events_.first_code + event, reinterpret_cast<void*>(std::intptr_t{param}), nullptr,
+                                  events_.handler);
+}
+
+// A login that follows `Init` at once finds the connect still under way, but its address chosen.
+void UserApiSession::on_started() {
+    if (get_channel()->is_valid()) local_ = get_channel()->get_socket()->get_local();
+}
+
+void UserApiSession::on_up() {
+    local_ = get_channel()->get_socket()->get_local();
+    connection_ = dialog_flow_.get_run();
+    if (kept_login_) store_introduction(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, kept_login_, 0);
+    post(CONNECTED, connection_);
+}
+
+void UserApiSession::on_down(int reason) {
+    logged_in_ = false;
+    local_ = {};
+    if (reason != CLOSE_ASKED) post(LOST, reason);
+}
+
+void UserApiSession::on_wrong_connect() {
+    std::lock_guard lock(mutex_);
+    local_ = {};
+    post(WRONG_CONNECT, 0);
+}
+
+void UserApiSession::acknowledge(int connection) {
+    std::lock_guard lock(mutex_);
+    acknowledged_ = connection;
+}
+
+bool UserApiSession::is_in_step() {
+    std::lock_guard lock(mutex_);
+    return in_step();
+}
+
+void UserApiSession::log_in() {
+    std::lock_guard lock(mutex_);
+    logged_in_ = in_step();
+}
+
+void UserApiSession::log_out() {
+    std::lock_guard lock(mutex_);
+    logged_in_ = false;
+}
+
+bool UserApiSession::switch_addr(const Endpoint& front) {
+    bool switched = false;
+    reactor_->call([&] {
+        switched = started_ && !get_channel()->is_valid();
+        if (!switched) return;
+        tcp_.close(CLOSE_ASKED);
+        tcp_.open(front.host.c_str(), front.port);
+    });
+    return switched;
+}
+
+// ---- Flows and the UDP channel
+
+// In one step on the thread that may still be feeding the flow from an earlier login.
+void UserApiSession::subscribe_flow(VazuFlow* flow, int start) {
+    reactor_->call([&] {
+        flow->clear(start);
+        route_flow(flow);
+    });
+}
+
+// Never on both channels: TCP cannot be told to stop sending a flow, so what it has once asked for stays there.
+void UserApiSession::route_flow(VazuFlow* flow) {
+    if (udp_writer_ && !get_channel()->is_subscribed(flow->get_flow_id())) {
+        udp_->subscribe(flow);
+        if (std::ranges::find(udp_flows_, flow) == udp_flows_.end()) udp_flows_.push_back(flow);
+    } else {
+        tcp_.subscribe(flow);
+    }
+}
+
+void UserApiSession::reroute_udp_flows() {
+    for (VazuFlow* flow : std::exchange(udp_flows_, {})) route_flow(flow);
+}
+
+void UserApiSession::set_udp_writer(VazuFlowWriter* writer) {
+    std::lock_guard lock(mutex_);
+    udp_writer_ = writer;
+}
+
+void UserApiSession::close_udp_channel() {
+    reactor_->call([this] {
+        set_udp_writer(nullptr);
+        if (udp_) udp_->close();
+    });
+}
+
+VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::string& local_address) {
+    VazuFlow* answers = nullptr;
+    reactor_->call([&] {
+        close_udp_channel();
+        udp_ = std::make_unique<UdpRequestChannel>(reactor_, [this] {
+            set_udp_writer(nullptr);
+            reroute_udp_flows();
+        });
+        if (udp_->open(group, local_address)) set_udp_writer(udp_->get_writer());
+        reroute_udp_flows();
+        answers = udp_->get_dialog_sub_flow();
+    });
+    return answers;
+}
+
+void UserApiSession::delete_udp_channel() {
+    reactor_->call([this] {
+        close_udp_channel();
+        udp_.reset();
+        udp_flows_.clear();
+    });
+}
+
+// ---- Limits and latencies
+
+void UserApiSession::set_comm_flux(const FluxLimits& limits) {
+    std::lock_guard lock(mutex_);
+    for (std::size_t i = 0; i < WINDOWS; ++i) {
+        if (limits.trade[i] > 0 || profile_.zero_limit_lifts_window) windows_[i] = CCommFlux(limits.trade[i]);
+    }
+}
+
+void UserApiSession::shift_rtt() {
+    std::lock_guard lock(mutex_);
+    rtt_.shift();
+}
+
+void UserApiSession::set_rsp_point(char exchange_id, std::string_view order_sys_id) {
+    const Micros now = Clock::monotonic();
+    std::lock_guard lock(mutex_);
+    rtt_.set_rsp_point(exchange_id, order_sys_id, now);
+}
+
+void UserApiSession::set_status_point(char order_status, std::string_view order_sys_id) {
+    if (order_status == profile_.status_unmeasured) return;
+    const Micros now = Clock::monotonic();
+    std::lock_guard lock(mutex_);
+    if (order_status == profile_.status_unknown) {
+        rtt_.set_unknow_point(order_sys_id, now);
+    } else {
+        rtt_.set_accept_point(order_sys_id, now);
+    }
+}
+
+// The mutex is taken package by package, so that orders get in between.
+void UserApiSession::collect_index() {
+    std::unique_lock lock(mutex_);
+    if (!in_step()) return;
+    const CRtt::Points points = rtt_.reset();
+    lock.unlock();
+
+    for (const VazuApiIndexField& row : points.report()) {
+        std::lock_guard row_lock(mutex_);
+        if (!in_step()) return;
+        append_record(writer_.alloc_node(profile_.latency_report.transaction_id), profile_.latency_report.field_id,
+                      row);
+        writer_.commit_node();
+    }
+}
+
+}  // namespace KeloBase

@@ -1,0 +1,149 @@
+#pragma once
+
+#include <array>
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "trader/ccommflux.h"
+#include "trader/clientsession.h"
+#include "trader/crtt.h"
+#include "trader/traderprofile.h"
+#include "trader/udprequestchannel.h"
+
+namespace KeloBase {
+
+/// This end of the trade connection, as a login reports it. Empty while there is no connection.
+struct Terminal {
+    Endpoint local;
+    std::string mac_address;
+};
+
+/// One trade connection: admits and writes requests, carries the subscribed flows, and runs the UDP request channel
+/// when there is one. Requests come from any thread, everything else from the callback thread.
+class UserApiSession final : public ClientSession {
+public:
+    /// Where the session tells of its connection, with the codes that follow `first_code` in this order:
+    /// connected (parameter: the connection's run of the dialog flow), lost (the reason), a connect failed.
+    struct Events {
+        Reactor* reactor;
+        Handler* handler;
+        int first_code;
+    };
+
+    /// Appends a request's record to `root`. Called under the session's mutex.
+    using Introduction = std::function<void(VazuNode* root, const Terminal& terminal, int request_id)>;
+
+    UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile, Events events);
+    ~UserApiSession() override;
+
+    // ---- Requests
+
+    /// Admits a request and, if it may go, lets `write(VazuNode* root)` append its record.
+    template <class Write>
+    int request(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
+        std::lock_guard lock(mutex_);
+        return store(transaction_id, rule, write);
+    }
+
+    /// A request that tells the front who we are.
+    int introduce(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write, int request_id);
+
+    /// A login that the session sends now if it is connected and, with `repeat`, again at every connect, with request
+    /// id 0. It takes the place of the one kept so far.
+    void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
+                    bool repeat);
+    void forget_login();
+
+    // ---- The connection, as the callback thread knows it
+
+    /// The callback thread has heard of this connection.
+    void acknowledge(int connection);
+
+    /// True while the connection that it heard of last is up: only then do its answers still mean anything.
+    bool is_in_step();
+
+    /// Requests that need the login are admitted from `log_in` until `log_out` or the end of the connection.
+    void log_in();
+    void log_out();
+    bool is_logged_in() const { return logged_in_; }
+
+    /// Tries `front` at once, unless the session is stopped, connected or connecting: then false. A later `start` goes
+    /// to the first address again.
+    bool switch_addr(const Endpoint& front);
+
+    /// Empties `flow`, lets it go on at `start` and asks the front for it. Nobody may be reading it.
+    void subscribe_flow(VazuFlow* flow, int start);
+
+    // ---- The UDP request channel
+
+    /// Requests go by TCP again. The channel's answer flow stays, to be read to its end.
+    void close_udp_channel();
+
+    /// Replaces the channel and returns its answer flow; the old one's must have no reader any more. When it cannot be
+    /// opened, or closes later by itself, TCP takes over its requests and flows.
+    VazuFlow* create_udp_channel(const Endpoint& group, const std::string& local_address);
+
+    /// At the end of a connection: the flows that the channel carried are not asked for until the next login.
+    void delete_udp_channel();
+
+    // ---- Limits and latencies
+
+    void set_comm_flux(const FluxLimits& limits);
+    void shift_rtt();
+    void set_rsp_point(char exchange_id, std::string_view order_sys_id);
+    void set_status_point(char order_status, std::string_view order_sys_id);
+
+    /// Sends the latency report and starts afresh.
+    void collect_index();
+
+private:
+    template <class Write>
+    int store(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
+        if (const int refusal = admit(rule)) return refusal;
+        const bool by_udp = udp_writer_ && (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT);
+        VazuFlowWriter& writer = by_udp ? *udp_writer_ : writer_;
+        write(writer.alloc_node(transaction_id));
+        writer.commit_node();
+        return REQUEST_STORED;
+    }
+
+    int admit(const RequestRule& rule);
+    int store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
+                           int request_id);
+    bool in_step() const { return is_connected() && connection_ == acknowledged_; }
+    void post(int event, int param);
+    void route_flow(VazuFlow* flow);
+    void reroute_udp_flows();
+    void set_udp_writer(VazuFlowWriter* writer);
+
+    void on_started() override;
+    void on_up() override;
+    void on_down(int reason) override;
+    void on_wrong_connect() override;
+
+    const TraderProfile& profile_;
+    const Events events_;
+
+    // Under the mutex.
+    std::atomic<bool> logged_in_{false};
+    int connection_ = -1;
+    int acknowledged_ = -1;
+    Endpoint local_;
+    std::array<CCommFlux, WINDOWS + 1> windows_;  // the last never has a limit
+    CRtt rtt_;
+    std::uint16_t kept_transaction_id_ = 0;
+    Introduction kept_login_;
+    VazuFlowWriter* udp_writer_ = nullptr;  // while that channel is open; changed only by the reactor
+
+    // The reactor's.
+    std::unique_ptr<UdpRequestChannel> udp_;
+    std::vector<VazuFlow*> udp_flows_;
+};
+
+}  // namespace KeloBase
