@@ -1,0 +1,416 @@
+// The stock trading interface. C++11 or later; link with -ltraderapi.
+//
+//     class Program : public KELOSTOCKAPI::CKELOVazuTraderSpi {
+//         void OnFrontConnected() override { api->ReqUserLogin(&login, 1); }
+//         void OnRspUserLogin(...) override { if (info->ErrorID == 0) api->ReqOrderInsert(&order, 2); }
+//         void OnRtnTrade(CKELOVazuTradeField* trade) override { ... }
+//     } program;
+//
+//     api = CKELOVazuTraderApi::CreateVazuTraderApi("flows");
+//     api->RegisterSpi(&program);
+//     api->RegisterFront(address);                    // "tcp://10.0.0.1:6500"
+//     api->SubscribePrivateTopic(RESUME_FROM_FILE);
+//     api->Init();
+//     ...
+//     api->Release();
+//
+// Texts from the library and the platform are in GBK.
+#pragma once
+
+#include "traderapi_struct.h"
+
+namespace KELOSTOCKAPI {
+
+/// Where the private or the public flow begins at each login, also at the one after a lost connection.
+enum KELO_TE_RESUME_TYPE : int {
+    /// With the trading day: every login repeats all of it.
+    RESUME_FROM_START = 0,
+
+    /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
+    /// You hear each message once; only after a crash inside or right behind a callback, that one comes again.
+    RESUME_FROM_FILE = 1,
+
+    /// With what comes from now on: what happened while you were not logged in is skipped.
+    RESUME_FROM_NOW = 2
+};
+
+/// What you hear. Override what you need.
+///
+/// When: OnRsp... answers a request of yours and bears its request id; ErrorID 0 in its RspInfo is success. OnRtn...
+/// and OnErrRtn... come on the private or the public flow, in the platform's order, and only if you subscribed to it.
+///
+/// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
+///
+/// How long: pointers are valid until the callback returns; copy what you keep. Only a query's row can be null.
+/// Every text is terminated.
+///
+/// What you may call from a callback: everything but Release and Join. Let no exception escape.
+class CKELOVazuTraderSpi {
+public:
+    /// The connection to a front is up, for the first time or again. Nobody is logged in: call ReqUserLogin now.
+    virtual void OnFrontConnected() {}
+
+    /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
+    /// were not yet sent are dropped and never sent later; of an order without an answer, the private flow or a query
+    /// tells after the next login. The library connects again by itself, once a second.
+    ///   -4 receive error      -5 send error      -12 nothing received for ten seconds      -15 closed by the front
+    ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
+    virtual void OnFrontDisconnected(int /*reason*/) {}
+
+    /// The front refuses a request without giving its usual answer. `is_last` is always true.
+    virtual void OnRspError(CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+
+    /// How the connection looks from both ends.
+    virtual void OnRspGetConnectionInfo(CKELOVazuConnectionInfoField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// With ErrorID 0 you are logged in, and may send orders and queries from this very callback. It comes when the
+    /// connection for queries is up too, after two seconds at the latest; the subscribed flows begin after it.
+    virtual void OnRspUserLogin(CKELOVazuRspUserLoginField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// With ErrorID 0 you are logged out; the connection stays. What was received until then has been delivered.
+    virtual void OnRspUserLogout(CKELOVazuUserLogoutField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    virtual void OnRspUserPasswordUpdate(CKELOVazuUserPasswordUpdateField*, CKELOVazuRspInfoField*,
+                                         int /*request_id*/) {}
+    virtual void OnRspInputDeviceSerial(CKELOVazuRspInputDeviceSerialField*, CKELOVazuRspInfoField*,
+                                        int /*request_id*/) {}
+
+    /// The front has taken an order or, with an ErrorID, refused it. What becomes of it comes by OnRtnOrder.
+    virtual void OnRspOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRspPublicOfferedFundOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*,
+                                                   int /*request_id*/) {}
+
+    /// Private flow: an order has a new state. It can come before the answer to its request.
+    virtual void OnRtnOrder(CKELOVazuOrderField*) {}
+
+    /// Private flow: an order was refused after its answer.
+    virtual void OnErrRtnOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// Private flow: an order was filled, wholly or in part.
+    virtual void OnRtnTrade(CKELOVazuTradeField*) {}
+
+    /// The front has taken a cancel or refused it. The order is cancelled only when OnRtnOrder says so.
+    virtual void OnRspOrderAction(CKELOVazuInputOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// Private flow: a cancel was refused after its answer.
+    virtual void OnErrRtnOrderAction(CKELOVazuInputOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// Conditional orders, in the same way.
+    virtual void OnRspCondOrderInsert(CKELOVazuInputCondOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRtnCondOrder(CKELOVazuConditionOrderField*) {}
+    virtual void OnErrRtnCondOrderInsert(CKELOVazuInputCondOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRspCondOrderAction(CKELOVazuInputCondOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {
+    }
+    virtual void OnErrRtnCondOrderAction(CKELOVazuInputCondOrderActionField*, CKELOVazuRspInfoField*,
+                                         int /*request_id*/) {}
+
+    /// Negotiated orders, in the same way.
+    virtual void OnRspNegoOrderInsert(CKELOVazuInputNegoOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRtnNegoOrder(CKELOVazuNegoOrderField*) {}
+    virtual void OnErrRtnNegoOrderInsert(CKELOVazuInputNegoOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRtnNegoTrade(CKELOVazuNegoTradeField*) {}
+    virtual void OnRspNegoOrderAction(CKELOVazuInputNegoOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {
+    }
+    virtual void OnErrRtnNegoOrderAction(CKELOVazuInputNegoOrderActionField*, CKELOVazuRspInfoField*,
+                                         int /*request_id*/) {}
+
+    /// The answers to ReqOrderInsertEx and ReqOrderActionEx, whichever front gave them.
+    virtual void OnRspOrderInsertEx(CKELOVazuInputOrderExField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRspOrderActionEx(CKELOVazuInputOrderActionExField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+
+    /// Public flow: a market has a new status.
+    virtual void OnRtnMarketStatus(CKELOVazuMarketStatusField*) {}
+
+    /// Transfers: the answer, then on the private flow a late refusal or the transfer's state.
+    virtual void OnRspTransferFund(CKELOVazuInputTransferFundField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnErrRtnTransferFund(CKELOVazuInputTransferFundField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRtnTransferFund(CKELOVazuTransferFundField*) {}
+    virtual void OnRspTransferPosition(CKELOVazuInputTransferPositionField*, CKELOVazuRspInfoField*,
+                                       int /*request_id*/) {}
+    virtual void OnErrRtnTransferPosition(CKELOVazuInputTransferPositionField*, CKELOVazuRspInfoField*,
+                                          int /*request_id*/) {}
+    virtual void OnRtnTransferPosition(CKELOVazuTransferPositionField*) {}
+
+    /// Private flow: transfers made by other systems of the broker.
+    virtual void OnRtnPeripheryTransferPosition(CKELOVazuPeripheryTransferPositionField*) {}
+    virtual void OnRtnPeripheryTransferFund(CKELOVazuPeripheryTransferFundField*) {}
+
+    /// Inquiries about funds held elsewhere.
+    virtual void OnRspInquiryJZFund(CKELOVazuRspInquiryJZFundField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
+    virtual void OnRspInquiryBankAccountFund(CKELOVazuRspInquiryBankAccountFundField*, CKELOVazuRspInfoField*,
+                                             int /*request_id*/) {}
+
+    /// Private flow: a notice from the broker.
+    virtual void OnRtnTradingNotice(CKELOVazuTradingNoticeField*) {}
+
+    /// The answers to the requests of the same names.
+    virtual void OnRspInquiryMaxOrderVolume(CKELOVazuRspInquiryMaxOrderVolumeField*, CKELOVazuRspInfoField*,
+                                            int /*request_id*/) {}
+    virtual void OnRspInquiryTradeConcentration(CKELOVazuInquiryTradeConcentrationField*, CKELOVazuRspInfoField*,
+                                                int /*request_id*/) {}
+    virtual void OnRspModifyOpenPosCost(CKELOVazuReqModifyOpenPosCostField*, CKELOVazuRspInfoField*,
+                                        int /*request_id*/) {}
+    virtual void OnRspInputNodeFundAssignment(CKELOVazuInputNodeFundAssignmentField*, CKELOVazuRspInfoField*,
+                                              int /*request_id*/) {}
+    virtual void OnRspInquiryNodeFundAssignment(CKELOVazuRspInquiryNodeFundAssignmentField*, CKELOVazuRspInfoField*,
+                                                int /*request_id*/) {}
+
+    /// The answers to queries: one call for each row with `is_last` false, then exactly one with a null row and
+    /// `is_last` true, which is the only one when nothing was found or when RspInfo tells of an error. Rows give way to
+    /// the callbacks above. A query that is lost with its connection is never answered, or never ended: ask again after
+    /// a while.
+    virtual void OnRspQryExchange(CKELOVazuExchangeField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                  bool /*is_last*/) {}
+    virtual void OnRspQrySecurity(CKELOVazuSecurityField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                  bool /*is_last*/) {}
+    virtual void OnRspQryIPOInfo(CKELOVazuIPOInfoField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {
+    }
+    virtual void OnRspQryUser(CKELOVazuUserField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryInvestor(CKELOVazuInvestorField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                  bool /*is_last*/) {}
+    virtual void OnRspQryShareholderAccount(CKELOVazuShareholderAccountField*, CKELOVazuRspInfoField*,
+                                            int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryRationalInfo(CKELOVazuRationalInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                      bool /*is_last*/) {}
+    virtual void OnRspQryOrder(CKELOVazuOrderField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryOrderAction(CKELOVazuOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                     bool /*is_last*/) {}
+    virtual void OnRspQryTrade(CKELOVazuTradeField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryTradingAccount(CKELOVazuTradingAccountField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                        bool /*is_last*/) {}
+    virtual void OnRspQryPosition(CKELOVazuPositionField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                  bool /*is_last*/) {}
+    virtual void OnRspQryTradingFee(CKELOVazuTradingFeeField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                    bool /*is_last*/) {}
+    virtual void OnRspQryInvestorTradingFee(CKELOVazuInvestorTradingFeeField*, CKELOVazuRspInfoField*,
+                                            int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryIPOQuota(CKELOVazuIPOQuotaField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                  bool /*is_last*/) {}
+    virtual void OnRspQryOrderFundDetail(CKELOVazuOrderFundDetailField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryFundTransferDetail(CKELOVazuFundTransferDetailField*, CKELOVazuRspInfoField*,
+                                            int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryPositionTransferDetail(CKELOVazuPositionTransferDetailField*, CKELOVazuRspInfoField*,
+                                                int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryPeripheryPositionTransferDetail(CKELOVazuPeripheryPositionTransferDetailField*,
+                                                         CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {
+    }
+    virtual void OnRspQryPeripheryFundTransferDetail(CKELOVazuPeripheryFundTransferDetailField*, CKELOVazuRspInfoField*,
+                                                     int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryBondConversionInfo(CKELOVazuBondConversionInfoField*, CKELOVazuRspInfoField*,
+                                            int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryBondPutbackInfo(CKELOVazuBondPutbackInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryInvestorCondOrderLimitParam(CKELOVazuInvestorCondOrderLimitParamField*, CKELOVazuRspInfoField*,
+                                                     int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryConditionOrder(CKELOVazuConditionOrderField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                        bool /*is_last*/) {}
+    virtual void OnRspQryCondOrderAction(CKELOVazuCondOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryTradingNotice(CKELOVazuTradingNoticeField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                       bool /*is_last*/) {}
+    virtual void OnRspQryIPONumberResult(CKELOVazuIPONumberResultField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryIPOMatchNumberResult(CKELOVazuIPOMatchNumberResultField*, CKELOVazuRspInfoField*,
+                                              int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryShareholderSpecPrivilege(CKELOVazuShareholderSpecPrivilegeField*, CKELOVazuRspInfoField*,
+                                                  int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryMarket(CKELOVazuMarketField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryETFFile(CKELOVazuETFFileField*, CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {
+    }
+    virtual void OnRspQryETFBasket(CKELOVazuETFBasketField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                   bool /*is_last*/) {}
+    virtual void OnRspQryInvestorPositionLimit(CKELOVazuInvestorPositionLimitField*, CKELOVazuRspInfoField*,
+                                               int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryImcParams(CKELOVazuImcParamsField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                   bool /*is_last*/) {}
+    virtual void OnRspQryImcExchangeRate(CKELOVazuImcExchangeRateField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryHKPriceTickInfo(CKELOVazuHKPriceTickInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryLofFundInfo(CKELOVazuLofFundInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                     bool /*is_last*/) {}
+    virtual void OnRspQryPledgePosition(CKELOVazuPledgePositionField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                        bool /*is_last*/) {}
+    virtual void OnRspQryPledgeInfo(CKELOVazuPledgeInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                    bool /*is_last*/) {}
+    virtual void OnRspQrySystemNodeInfo(CKELOVazuSystemNodeInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                        bool /*is_last*/) {}
+    virtual void OnRspQryStandardBondPosition(CKELOVazuStandardBondPositionField*, CKELOVazuRspInfoField*,
+                                              int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryPrematurityRepoOrder(CKELOVazuPrematurityRepoOrderField*, CKELOVazuRspInfoField*,
+                                              int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryNegoOrder(CKELOVazuNegoOrderField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                   bool /*is_last*/) {}
+    virtual void OnRspQryNegoOrderAction(CKELOVazuNegoOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                         bool /*is_last*/) {}
+    virtual void OnRspQryNegoTrade(CKELOVazuNegoTradeField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                   bool /*is_last*/) {}
+    virtual void OnRspQryNegotiationParam(CKELOVazuNegotiationParamField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                          bool /*is_last*/) {}
+    virtual void OnRspQryPublicOfferedFundInfo(CKELOVazuPublicOfferedFundInfoField*, CKELOVazuRspInfoField*,
+                                               int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryPublicOfferedFundTradeDetail(CKELOVazuPublicOfferedFundTradeDetailField*,
+                                                      CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryTenderInfo(CKELOVazuTenderInfoField*, CKELOVazuRspInfoField*, int /*request_id*/,
+                                    bool /*is_last*/) {}
+    virtual void OnRspQryAdditionalOfferingInfo(CKELOVazuAdditionalOfferingInfoField*, CKELOVazuRspInfoField*,
+                                                int /*request_id*/, bool /*is_last*/) {}
+    virtual void OnRspQryAdditionalOfferingQuota(CKELOVazuAdditionalOfferingQuotaField*, CKELOVazuRspInfoField*,
+                                                 int /*request_id*/, bool /*is_last*/) {}
+
+    /// The library never deletes your object; keep it until Release has returned.
+    virtual ~CKELOVazuTraderSpi() {}
+};
+
+/// What you can do, from any thread.
+///
+/// A request copies its structure and returns at once:
+///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
+///   -1  not sent: you are not logged in, the connection is down, or the structure is null
+///   -2  not sent: the front's limit of such requests in one second is reached
+class __attribute__((visibility("default"))) CKELOVazuTraderApi {
+public:
+    /// Starts and connects nothing yet.
+    ///
+    /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
+    ///                    current one. Give each object its own: one that finds a file in use, or cannot open it,
+    ///                    hears the whole day again after a restart.
+    /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
+    /// mode               '0' the threads sleep when idle. '1' the same, and requests go by UDP when the front offers
+    ///                    that, except those with a password. '2' two threads never sleep: fastest, at two busy cores.
+    /// udp_local_address  The local interface for mode '1', as a dotted address.
+    /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
+    static CKELOVazuTraderApi* CreateVazuTraderApi(const char* flow_path = nullptr, bool encrypt = false,
+                                                   char mode = '0', const char* udp_local_address = nullptr,
+                                                   bool ext_route = false);
+
+    static const char* GetApiVersion();
+
+    /// Ends the threads and connections and deletes the object, in any state. It waits only for a callback that is
+    /// running; none comes afterwards. Never from a callback, and not while other threads still call (Join may wait).
+    virtual void Release() = 0;
+
+    /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
+    virtual void Init() = 0;
+
+    /// Waits until another thread has called Release, and returns 0; before Init, at once.
+    virtual int Join() = 0;
+
+    /// Before Init: addresses written tcp://host:port with a dotted IPv4 host, separated by commas. Those behind an '@'
+    /// are ext fronts. When one cannot be reached the next is tried, round and round.
+    virtual void RegisterFront(char* addresses) = 0;
+
+    /// Before Init, in place of fronts or beside them: name servers, which are asked for a front with this identity.
+    virtual void RegisterNameServer(char* addresses) = 0;
+    virtual void RegisterNezoUserInfo(CKELOVazuNezoUserInfoField* identity) = 0;
+
+    /// Null silences the callbacks; what comes meanwhile counts as heard.
+    virtual void RegisterSpi(CKELOVazuTraderSpi* spi) = 0;
+
+    /// Before the login. The private flow has your orders, trades and transfers, the public one the markets' status.
+    virtual void SubscribePrivateTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
+    virtual void SubscribePublicTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
+
+    /// Needs no login. While the connection is down it is kept, and sent on the next one.
+    virtual int ReqGetConnectionInfo(int request_id) = 0;
+
+    /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and
+    /// GwMacAddress, and fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
+    /// With ext routing it logs in to both fronts, and returns -1 when there is no ext front.
+    virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
+
+    /// From here on, all need the login.
+    virtual int ReqUserLogout(CKELOVazuUserLogoutField* request, int request_id) = 0;
+    virtual int ReqUserPasswordUpdate(CKELOVazuUserPasswordUpdateField* request, int request_id) = 0;
+    virtual int ReqInputDeviceSerial(CKELOVazuReqInputDeviceSerialField* request, int request_id) = 0;
+
+    virtual int ReqOrderInsert(CKELOVazuInputOrderField* request, int request_id) = 0;
+    virtual int ReqPublicOfferedFundOrderInsert(CKELOVazuInputOrderField* request, int request_id) = 0;
+    virtual int ReqOrderAction(CKELOVazuInputOrderActionField* request, int request_id) = 0;
+
+    virtual int ReqCondOrderInsert(CKELOVazuInputCondOrderField* request, int request_id) = 0;
+    virtual int ReqCondOrderAction(CKELOVazuInputCondOrderActionField* request, int request_id) = 0;
+    virtual int ReqNegoOrderInsert(CKELOVazuInputNegoOrderField* request, int request_id) = 0;
+    virtual int ReqNegoOrderAction(CKELOVazuInputNegoOrderActionField* request, int request_id) = 0;
+
+    /// With ext routing, these two go to the ext front for the securities that the main front names. While that front
+    /// is not logged in they return -1, and do not go to the main front instead.
+    virtual int ReqOrderInsertEx(CKELOVazuInputOrderExField* request, int request_id) = 0;
+    virtual int ReqOrderActionEx(CKELOVazuInputOrderActionExField* request, int request_id) = 0;
+
+    virtual int ReqTransferFund(CKELOVazuInputTransferFundField* request, int request_id) = 0;
+    virtual int ReqTransferPosition(CKELOVazuInputTransferPositionField* request, int request_id) = 0;
+    virtual int ReqInquiryJZFund(CKELOVazuReqInquiryJZFundField* request, int request_id) = 0;
+    virtual int ReqInquiryBankAccountFund(CKELOVazuReqInquiryBankAccountFundField* request, int request_id) = 0;
+    virtual int ReqInquiryMaxOrderVolume(CKELOVazuReqInquiryMaxOrderVolumeField* request, int request_id) = 0;
+    virtual int ReqInquiryTradeConcentration(CKELOVazuInquiryTradeConcentrationField* request, int request_id) = 0;
+    virtual int ReqModifyOpenPosCost(CKELOVazuReqModifyOpenPosCostField* request, int request_id) = 0;
+    virtual int ReqInputNodeFundAssignment(CKELOVazuInputNodeFundAssignmentField* request, int request_id) = 0;
+    virtual int ReqInquiryNodeFundAssignment(CKELOVazuReqInquiryNodeFundAssignmentField* request, int request_id) = 0;
+
+    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. Zero
+    /// the filter and set what you want to select by: the server decides what each member means, and by convention an
+    /// empty one selects everything.
+    virtual int ReqQryExchange(CKELOVazuQryExchangeField* filter, int request_id) = 0;
+    virtual int ReqQrySecurity(CKELOVazuQrySecurityField* filter, int request_id) = 0;
+    virtual int ReqQryIPOInfo(CKELOVazuQryIPOInfoField* filter, int request_id) = 0;
+    virtual int ReqQryUser(CKELOVazuQryUserField* filter, int request_id) = 0;
+    virtual int ReqQryInvestor(CKELOVazuQryInvestorField* filter, int request_id) = 0;
+    virtual int ReqQryShareholderAccount(CKELOVazuQryShareholderAccountField* filter, int request_id) = 0;
+    virtual int ReqQryRationalInfo(CKELOVazuQryRationalInfoField* filter, int request_id) = 0;
+    virtual int ReqQryOrder(CKELOVazuQryOrderField* filter, int request_id) = 0;
+    virtual int ReqQryOrderAction(CKELOVazuQryOrderActionField* filter, int request_id) = 0;
+    virtual int ReqQryTrade(CKELOVazuQryTradeField* filter, int request_id) = 0;
+    virtual int ReqQryTradingAccount(CKELOVazuQryTradingAccountField* filter, int request_id) = 0;
+    virtual int ReqQryPosition(CKELOVazuQryPositionField* filter, int request_id) = 0;
+    virtual int ReqQryTradingFee(CKELOVazuQryTradingFeeField* filter, int request_id) = 0;
+    virtual int ReqQryInvestorTradingFee(CKELOVazuQryInvestorTradingFeeField* filter, int request_id) = 0;
+    virtual int ReqQryIPOQuota(CKELOVazuQryIPOQuotaField* filter, int request_id) = 0;
+    virtual int ReqQryOrderFundDetail(CKELOVazuQryOrderFundDetailField* filter, int request_id) = 0;
+    virtual int ReqQryFundTransferDetail(CKELOVazuQryFundTransferDetailField* filter, int request_id) = 0;
+    virtual int ReqQryPositionTransferDetail(CKELOVazuQryPositionTransferDetailField* filter, int request_id) = 0;
+    virtual int ReqQryPeripheryPositionTransferDetail(CKELOVazuQryPeripheryPositionTransferDetailField* filter,
+                                                      int request_id) = 0;
+    virtual int ReqQryPeripheryFundTransferDetail(CKELOVazuQryPeripheryFundTransferDetailField* filter,
+                                                  int request_id) = 0;
+    virtual int ReqQryBondConversionInfo(CKELOVazuQryBondConversionInfoField* filter, int request_id) = 0;
+    virtual int ReqQryBondPutbackInfo(CKELOVazuQryBondPutbackInfoField* filter, int request_id) = 0;
+    virtual int ReqQryInvestorCondOrderLimitParam(CKELOVazuQryInvestorCondOrderLimitParamField* filter,
+                                                  int request_id) = 0;
+    virtual int ReqQryConditionOrder(CKELOVazuQryConditionOrderField* filter, int request_id) = 0;
+    virtual int ReqQryCondOrderAction(CKELOVazuQryCondOrderActionField* filter, int request_id) = 0;
+    virtual int ReqQryTradingNotice(CKELOVazuQryTradingNoticeField* filter, int request_id) = 0;
+    virtual int ReqQryIPONumberResult(CKELOVazuQryIPONumberResultField* filter, int request_id) = 0;
+    virtual int ReqQryIPOMatchNumberResult(CKELOVazuQryIPOMatchNumberResultField* filter, int request_id) = 0;
+    virtual int ReqQryShareholderSpecPrivilege(CKELOVazuQryShareholderSpecPrivilegeField* filter, int request_id) = 0;
+    virtual int ReqQryMarket(CKELOVazuQryMarketField* filter, int request_id) = 0;
+    virtual int ReqQryETFFile(CKELOVazuQryETFFileField* filter, int request_id) = 0;
+    virtual int ReqQryETFBasket(CKELOVazuQryETFBasketField* filter, int request_id) = 0;
+    virtual int ReqQryInvestorPositionLimit(CKELOVazuQryInvestorPositionLimitField* filter, int request_id) = 0;
+    virtual int ReqQryImcParams(CKELOVazuQryImcParamsField* filter, int request_id) = 0;
+    virtual int ReqQryImcExchangeRate(CKELOVazuQryImcExchangeRateField* filter, int request_id) = 0;
+    virtual int ReqQryHKPriceTickInfo(CKELOVazuQryHKPriceTickInfoField* filter, int request_id) = 0;
+    virtual int ReqQryLofFundInfo(CKELOVazuQryLofFundInfoField* filter, int request_id) = 0;
+    virtual int ReqQryPledgePosition(CKELOVazuQryPledgePositionField* filter, int request_id) = 0;
+    virtual int ReqQryPledgeInfo(CKELOVazuQryPledgeInfoField* filter, int request_id) = 0;
+    virtual int ReqQrySystemNodeInfo(CKELOVazuQrySystemNodeInfoField* filter, int request_id) = 0;
+    virtual int ReqQryStandardBondPosition(CKELOVazuQryStandardBondPositionField* filter, int request_id) = 0;
+    virtual int ReqQryPrematurityRepoOrder(CKELOVazuQryPrematurityRepoOrderField* filter, int request_id) = 0;
+    virtual int ReqQryNegoOrder(CKELOVazuQryNegoOrderField* filter, int request_id) = 0;
+    virtual int ReqQryNegoOrderAction(CKELOVazuQryNegoOrderActionField* filter, int request_id) = 0;
+    virtual int ReqQryNegoTrade(CKELOVazuQryNegoTradeField* filter, int request_id) = 0;
+    virtual int ReqQryNegotiationParam(CKELOVazuQryNegotiationParamField* filter, int request_id) = 0;
+    virtual int ReqQryPublicOfferedFundInfo(CKELOVazuQryPublicOfferedFundInfoField* filter, int request_id) = 0;
+    virtual int ReqQryPublicOfferedFundTradeDetail(CKELOVazuQryPublicOfferedFundTradeDetailField* filter,
+                                                   int request_id) = 0;
+    virtual int ReqQryTenderInfo(CKELOVazuQryTenderInfoField* filter, int request_id) = 0;
+    virtual int ReqQryAdditionalOfferingInfo(CKELOVazuQryAdditionalOfferingInfoField* filter, int request_id) = 0;
+    virtual int ReqQryAdditionalOfferingQuota(CKELOVazuQryAdditionalOfferingQuotaField* filter, int request_id) = 0;
+
+protected:
+    /// Use Release.
+    ~CKELOVazuTraderApi() = default;
+};
+
+}  // namespace KELOSTOCKAPI
