@@ -1,0 +1,179 @@
+#include "traderapi/customer.h"
+
+#include <stdlib.h>
+
+#include <algorithm>
+#include <filesystem>
+#include <thread>
+#include <utility>
+
+#include "base/clock.h"
+#include "traderapi/surface.h"
+
+using namespace KELOSTOCKAPI;
+
+TemporaryFolder::TemporaryFolder() : path_(std::filesystem::temp_directory_path() / "kelo-XXXXXX") {
+    if (!mkdtemp(path_.data())) throw std::runtime_error("cannot make " + path_);
+}
+
+TemporaryFolder::~TemporaryFolder() { std::filesystem::remove_all(path_); }
+
+bool hurry(const std::function<bool()>& condition, std::chrono::seconds most) {
+    constexpr KeloBase::Micros STEP = 20 * KeloBase::MILLISECOND;
+    for (KeloBase::Micros added = 0; added < most.count() * KeloBase::SECOND && !condition(); added += STEP) {
+        KeloBase::Clock::advance(STEP);
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+    return eventually(condition);
+}
+
+class Customer::Listener final : public Spi {
+public:
+    explicit Listener(Customer& customer) : customer_(customer) {}
+
+    void OnFrontConnected() override {
+        hear("OnFrontConnected", nullptr, 0);
+        if (customer_.logs_in_) customer_.send_login();
+    }
+
+    void OnFrontDisconnected(int reason) override {
+        const CKELOVazuRspInfoField info{reason, ""};
+        hear("OnFrontDisconnected", nullptr, 0, &info);
+    }
+
+    void OnRspError(CKELOVazuRspInfoField* info, int request_id, bool is_last) override {
+        hear("OnRspError", nullptr, 0, info, request_id, is_last);
+    }
+
+#define ANSWER(slot, Name, Record)                                                                          \
+    void On##Name(CKELOVazu##Record##Field* record, CKELOVazuRspInfoField* info, int request_id) override { \
+        hear("On" #Name, record, sizeof *record, info, request_id);                                         \
+    }
+#define RETURN(slot, Name, Record) \
+    void On##Name(CKELOVazu##Record##Field* record) override { hear("On" #Name, record, sizeof *record); }
+#define QUERY(Name)                                                                                             \
+    void OnRspQry##Name(CKELOVazu##Name##Field* row, CKELOVazuRspInfoField* info, int id, bool last) override { \
+        hear("OnRspQry" #Name, row, sizeof *row, info, id, last);                                               \
+    }
+    EACH_CALLBACK(ANSWER, RETURN)
+    EACH_QUERY(QUERY)
+
+private:
+    [[gnu::noinline]] void hear(std::string_view name, const void* record, std::size_t size,
+                                const CKELOVazuRspInfoField* info = nullptr, int request_id = 0, bool is_last = false) {
+        customer_.hear({name, record ? front::Bytes(static_cast<const char*>(record), size) : "",
+                        info ? info->ErrorID : 0, info ? info->ErrorMsg : "", request_id, is_last});
+    }
+
+    Customer& customer_;
+};
+
+Customer::Customer(const Options& options)
+    : options_(options),
+      flow_path_(options.flow_path ? *options.flow_path : folder_.emplace().path()),
+      spi_(std::make_unique<Listener>(*this)),
+      api_(Api::CreateVazuTraderApi(flow_path_.c_str(), options.encrypt, options.mode, options.udp_local_address,
+                                    options.ext_route)),
+      logs_in_(options.logs_in) {
+    KeloBase::Clock::advance(0);
+    api_->RegisterSpi(spi());
+    if (options.private_flow) api_->SubscribePrivateTopic(*options.private_flow);
+    if (options.public_flow) api_->SubscribePublicTopic(*options.public_flow);
+}
+
+Customer::~Customer() { release(); }
+
+void Customer::release() {
+    if (!std::exchange(released_, true)) api_->Release();
+}
+
+void Customer::start(std::string addresses) {
+    api_->RegisterFront(addresses.data());
+    api_->Init();
+}
+
+bool Customer::log_in(front::TradingFront& front, const std::string& addresses) {
+    start(addresses.empty() ? front.address() : addresses);
+    return wait("OnRspUserLogin") && last("OnRspUserLogin").error_id == 0 &&
+           (!options_.private_flow || front.tcp().wait_subscribed(front::PRIVATE)) &&
+           (!options_.public_flow || front.tcp().wait_subscribed(front::PUBLIC));
+}
+
+int Customer::send_login(int request_id) {
+    CKELOVazuReqUserLoginField login{};
+    std::strcpy(login.LogInAccount, "trader");
+    return api_->ReqUserLogin(&login, request_id);
+}
+
+int Customer::send_logout(int request_id) {
+    CKELOVazuUserLogoutField logout{};
+    std::strcpy(logout.UserID, "trader");
+    return api_->ReqUserLogout(&logout, request_id);
+}
+
+int Customer::send_order(int request_id) {
+    CKELOVazuInputOrderField order{};
+    order.ExchangeID = '1';
+    std::strcpy(order.SecurityID, "600000");
+    order.VolumeTotalOriginal = 100;
+    order.OrderRef = request_id;
+    return api_->ReqOrderInsert(&order, request_id);
+}
+
+void Customer::on_call(Hook hook) {
+    const std::lock_guard lock(mutex_);
+    hook_ = hook ? std::make_shared<Hook>(std::move(hook)) : nullptr;
+}
+
+void Customer::hear(const Call& call) {
+    std::unique_lock lock(mutex_);
+    calls_.push_back(call);
+    ++counts_[call.name];
+    const std::shared_ptr<Hook> hook = hook_;
+    lock.unlock();
+    if (hook) (*hook)(call);
+}
+
+std::vector<Call> Customer::calls(std::string_view name) const {
+    const std::lock_guard lock(mutex_);
+    std::vector<Call> found;
+    std::ranges::copy_if(calls_, std::back_inserter(found),
+                         [&](const Call& call) { return name.empty() || call.name == name; });
+    return found;
+}
+
+std::vector<std::string_view> Customer::names() const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::string_view> found;
+    for (const Call& call : calls_) found.push_back(call.name);
+    return found;
+}
+
+std::size_t Customer::count(std::string_view name) const {
+    const std::lock_guard lock(mutex_);
+    if (name.empty()) return calls_.size();
+    const auto found = counts_.find(name);
+    return found == counts_.end() ? 0 : found->second;
+}
+
+Call Customer::last(std::string_view name) const {
+    const std::lock_guard lock(mutex_);
+    for (auto call = calls_.rbegin(); call != calls_.rend(); ++call) {
+        if (name.empty() || call->name == name) return *call;
+    }
+    throw std::out_of_range("never heard: " + std::string(name));
+}
+
+void Customer::forget() {
+    const std::lock_guard lock(mutex_);
+    calls_.clear();
+    counts_.clear();
+}
+
+bool Customer::wait(std::string_view name, std::size_t number, std::chrono::milliseconds limit) const {
+    return eventually([&] { return count(name) >= number; }, limit);
+}
+
+bool Customer::wait_hurried(std::string_view name, std::size_t number) const {
+    return hurry([&] { return count(name) >= number; });
+}
