@@ -1,0 +1,87 @@
+#pragma once
+
+#include <sched.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string_view>
+#include <vector>
+
+namespace bench {
+
+/// Who runs where, for the library and for the raw socket alike.
+enum Cpu : int { CUSTOMER_CPU = 1, SERVER_CPU, IO_CPU, CALLBACK_CPU, QUERY_CPU, QUERY_SERVER_CPU };
+
+/// Thread 0 is the caller. On a smaller machine some share a processor, and the figures mean little.
+inline void pin(int cpu, pid_t thread = 0) {
+    cpu_set_t set;
+    CPU_ZERO(&set);
+    CPU_SET(static_cast<std::size_t>(cpu % sysconf(_SC_NPROCESSORS_ONLN)), &set);
+    sched_setaffinity(thread, sizeof set, &set);
+}
+
+/// Microseconds.
+inline double now() {
+    return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now().time_since_epoch()).count();
+}
+
+inline double resident_kib() {
+    long size = 0;
+    long pages = 0;
+    std::ifstream("/proc/self/statm") >> size >> pages;
+    return static_cast<double>(pages * sysconf(_SC_PAGESIZE)) / 1024;
+}
+
+inline void require(bool condition, const char* what) {
+    if (condition) return;
+    std::fprintf(stderr, "failed: %s\n", what);
+    std::_Exit(1);
+}
+
+class Samples {
+public:
+    /// Room for `expected`, fetched now so that adding costs nothing.
+    explicit Samples(std::size_t expected = 0) : values_(expected) { values_.clear(); }
+
+    void add(double value) { values_.push_back(value); }
+
+    double percentile(double percent) {
+        const auto nth = values_.begin() + static_cast<long>(static_cast<double>(values_.size() - 1) * percent / 100);
+        std::nth_element(values_.begin(), nth, values_.end());
+        return *nth;
+    }
+
+private:
+    std::vector<double> values_;
+};
+
+inline void print(const char* what, double value, const char* unit, const char* goal = "") {
+    std::printf("  %-44s %10.3f %-6s %s\n", what, value, unit, goal);
+}
+
+inline void compare(const char* what, double ours, double raw, const char* goal = "") {
+    std::printf("  %-44s %10.3f x      %-9s (%.2f against %.2f us)\n", what, ours / raw, goal, ours, raw);
+}
+
+struct Section {
+    std::string_view name;
+    void (*run)();
+};
+
+/// Runs the sections named on the command line, or all.
+inline int run_sections(int argc, char** argv, std::initializer_list<Section> sections) {
+    pin(CUSTOMER_CPU);
+    for (const Section& section : sections) {
+        if (argc > 1 && std::find(argv + 1, argv + argc, section.name) == argv + argc) continue;
+        std::printf("%s\n", section.name.data());
+        section.run();
+        std::fflush(stdout);
+    }
+    return 0;
+}
+
+}  // namespace bench
