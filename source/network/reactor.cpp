@@ -44,17 +44,20 @@ void Reactor::cancel_events(const Handler* handler) {
 }
 
 void Reactor::call(const std::function<void()>& work) {
-    bool done = false;
-    std::function<void()> errand = [&] {
-        work();
-        done = true;
-    };
-    if (!is_inside()) {
+    if (is_current()) return work();
+    if (alive_) {
+        bool done = false;
+        std::function<void()> errand = [&] {
+            work();
+            done = true;
+        };
         KeloSem sem;
         append_event(EVENT_CALL, &errand, &sem, nullptr);
         sem.join();
+        if (done) return;
     }
-    if (!done) work();
+    std::lock_guard lock(stand_in_);
+    work();
 }
 
 Timer* Reactor::append_timer(int id, Micros interval, bool active, Handler* handler) {

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cstdint>
 #include <functional>
+#include <mutex>
 
 #include "base/clock.h"
 #include "base/kelosem.h"
@@ -59,7 +60,7 @@ public:
     void cancel_events(const Handler* handler);
 
     /// Runs `work` on the reactor's thread and waits for it. Runs it at once when called there, and on the caller when
-    /// there is no such thread (any more).
+    /// there is no such thread (any more); callers then take turns.
     void call(const std::function<void()>& work);
 
     /// True where the reactor's objects may be touched: on its thread, or anywhere while it has none.
@@ -108,6 +109,7 @@ private:
 
     EventQueue events_;
     std::atomic<bool> alive_{false};
+    std::recursive_mutex stand_in_;  // held by the caller that works in place of the missing thread
     WalkList<Timer> timers_;
     WalkList<Handler> handlers_;
     Micros next_timer_ = NEVER;

@@ -136,6 +136,28 @@ TEST(ReactorEvents, NobodyWaitsForAReactorThatEnds) {
     EXPECT_TRUE(done.to_try());
 }
 
+TEST(ReactorEvents, CallersThatAnEndingReactorLetsGoRunOneAtATime) {
+    constexpr int CALLERS = 4;
+    CountingReactor reactor;
+    KeloSem gate;
+    reactor.create();
+    reactor.hold(gate);
+
+    std::atomic<int> inside{0};
+    const auto work = [&] {
+        EXPECT_EQ(++inside, 1);
+        reactor.free_timer(reactor.append_timer(1, HOUR, true, nullptr));
+        Thread::sleep(5);
+        --inside;
+    };
+    const int notices = reactor.notices;
+    std::vector<std::jthread> callers;
+    for (int i = 0; i < CALLERS; ++i) callers.emplace_back([&] { reactor.call(work); });
+    EXPECT_TRUE(eventually([&] { return reactor.notices >= notices + CALLERS; }));
+    reactor.stop();
+    gate.post();
+}
+
 TEST(ReactorTimers, FireOnceAPeriodWhileActiveAndWanted) {
     enum Id { REPEATS, ONCE, INACTIVE, SLOW };
     using Counts = std::array<int, 4>;
