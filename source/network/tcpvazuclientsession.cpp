@@ -90,10 +90,16 @@ bool TcpVazuClientSession::on_timer(int id) {
     case SUBSCRIBE_TIMER: channel_.send_sub_req(); break;
     case CONNECT_LIMIT_TIMER: channel_.connect_timeout(); break;
     case HEART_BEAT_TIMEOUT_TIMER:
-        if (Clock::monotonic() - channel_.get_last_recv_time() > HEART_BEAT_TIMEOUT) channel_.heart_beat_timeout();
+        if (is_silent()) channel_.heart_beat_timeout();
         break;
     }
     return true;
+}
+
+// Timers come before reads, so bytes may be waiting when it was the reactor that was held up.
+bool TcpVazuClientSession::is_silent() {
+    return Clock::monotonic() - channel_.get_last_recv_time() > HEART_BEAT_TIMEOUT &&
+           channel_.get_socket()->recv_avaliable(0) <= 0;
 }
 
 void TcpVazuClientSession::start_timer(TimerId id, Micros interval, bool active) {

@@ -53,6 +53,7 @@ private:
 
     bool on_timer(int id) override;
     void attempt();
+    bool is_silent();
     void start_timer(TimerId id, Micros interval, bool active);
     void switch_timer(TimerId id, bool active);
     void free_timer(TimerId id);

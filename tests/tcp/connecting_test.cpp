@@ -267,6 +267,28 @@ TEST(Silence, IsBorneForEverWhereTheProfileSaysSo) {
     EXPECT_TRUE(std::ranges::any_of(server.received(), &Package::is_heartbeat));
 }
 
+TEST(Silence, IsNotWhatAReactorFindsAfterItWasHeldUpItself) {
+    QuietServer server, other_server;
+    Client client;
+    client.connect(server);
+    KeloBase::TcpVazuClientSession other(&client.reactor, &client);
+    client.reactor.call([&] { other.open(LOOPBACK, other_server.port()); });
+    ASSERT_EQ(client.events(2), (Events{"up", "up"}));
+    ASSERT_TRUE(other_server.wait_accepted());
+
+    client.on_next("down", [&] {
+        other.close(0);
+        server.publish(DIALOG, body(1));
+        EXPECT_EQ(client.session->get_channel()->get_socket()->recv_avaliable(20000), 1);
+        Clock::advance(30 * SECOND);
+    });
+    other_server.cut();
+    ASSERT_GE(client.events(3).size(), 3u);
+    client.settle();
+    EXPECT_EQ(client.events(), (Events{"up", "up", "down -15"}));
+    EXPECT_EQ(client.answer_reader.backlog(), 1u);
+}
+
 TEST(WallClock, NeitherCutsAConnectionNorStallsItsTimers) {
     for (const Micros jump : {3600 * SECOND, -3600 * SECOND}) {
         SCOPED_TRACE(jump);
