@@ -29,17 +29,11 @@ struct Pace {
 /// The thread and the lock behind one or more servers. Tests have no business here.
 class Loop {
 public:
-    /// Called with the lock held.
-    class Guest {
-    public:
-        /// May be a false alarm.
-        virtual void on_ready(int fd) = 0;
-        virtual void on_spin() {}
-        /// The lock is about to be given up: write what was collected.
-        virtual void flush() {}
-
-    protected:
-        ~Guest() = default;
+    /// Called with the lock held. Not a base class, so that a test may derive from a server that is already running.
+    struct Guest {
+        std::function<void(int fd)> on_ready;  ///< May be a false alarm.
+        std::function<void()> on_spin = [] {};
+        std::function<void()> flush = [] {};  ///< The lock is about to be given up: write what was collected.
     };
 
     /// The lock; may be nested.

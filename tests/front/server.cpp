@@ -48,14 +48,14 @@ Server::Server(Pace pace) : Server(Port(), std::make_shared<Loop>(pace)) {}
 Server::Server(Port port, std::shared_ptr<Loop> loop)
     : loop_(std::move(loop)), port_(std::move(port)), input_(zeros(CHUNK)) {
     const Guard guard(*loop_);
-    loop_->enter(this);
+    loop_->enter(&guest_);
     door(Door::OPEN);
     beat();
 }
 
 Server::~Server() {
     const Guard guard(*loop_);
-    loop_->leave(this);
+    loop_->leave(&guest_);
     for (const auto& connection : connections_) end(*connection);
 }
 
@@ -146,7 +146,7 @@ void Server::door(Door door) {
     queue_filler_ = {};
     if (accepts(door)) {
         listener_ = port_.listen(SOMAXCONN);
-        loop_->watch(this, listener_.fd(), EPOLLIN);
+        loop_->watch(&guest_, listener_.fd(), EPOLLIN);
     } else if (door == Door::STALL) {
         // The system ignores a connect while the listener's queue is full, and this queue has one place.
         listener_ = port_.listen(0);
@@ -338,7 +338,7 @@ void Server::flush() {
         const bool reads = !deaf_ || connection.state == Connection::CUT;
         const std::uint32_t events = (reads ? EPOLLIN : 0u) | (connection.wants_room ? EPOLLOUT : 0u);
         if (events != 0) {
-            loop_->watch(this, fd, events);
+            loop_->watch(&guest_, fd, events);
         } else {
             loop_->forget(fd);
         }
@@ -388,7 +388,7 @@ bool Server::must_wait(Connection& connection, Time until) {
     if (until == Time()) return false;
     const auto left = std::chrono::ceil<Duration>(until - steady_clock::now());
     if (left <= Duration::zero()) return false;
-    if (std::exchange(connection.alarm, until) != until) loop_->after(this, left, [] {});
+    if (std::exchange(connection.alarm, until) != until) loop_->after(&guest_, left, [] {});
     return true;
 }
 
@@ -404,7 +404,7 @@ void Server::beat() {
     for (const auto& connection : connections_) {
         if (heartbeats_ && !mute_ && connection->unsent == 0) queue_package(*connection, heartbeat());
     }
-    loop_->after(this, std::chrono::seconds(1), [this] { beat(); });
+    loop_->after(&guest_, std::chrono::seconds(1), [this] { beat(); });
 }
 
 }  // namespace front

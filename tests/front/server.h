@@ -30,7 +30,7 @@ namespace front {
 ///
 /// "The connection" is, in a script, the one that it was called for, else the newest open one. Without one, what is
 /// meant for it is dropped.
-class Server : private Loop::Guest {
+class Server {
 public:
     using Script = std::function<void(const Package&)>;
 
@@ -43,7 +43,7 @@ public:
 
     explicit Server(Pace pace = {});
     Server(Port port, std::shared_ptr<Loop> loop);
-    virtual ~Server();
+    ~Server();
 
     int port() const { return port_.number(); }
     std::string address() const;  ///< "tcp://127.0.0.1:port"
@@ -134,9 +134,9 @@ public:
 private:
     struct Connection;
 
-    void on_ready(int fd) override;
-    void on_spin() override;
-    void flush() override;
+    void on_ready(int fd);
+    void on_spin();
+    void flush();
 
     void accept();
     void read(Connection& connection);
@@ -157,6 +157,7 @@ private:
     }
 
     const std::shared_ptr<Loop> loop_;
+    Loop::Guest guest_{[this](int fd) { on_ready(fd); }, [this] { on_spin(); }, [this] { flush(); }};
     const Port port_;
     Socket listener_;
     Socket queue_filler_;

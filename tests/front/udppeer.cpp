@@ -28,14 +28,14 @@ UdpPeer::UdpPeer(std::shared_ptr<Loop> loop) : loop_(std::move(loop)), ports_(Po
         ports_ = Port::neighbours();
     }
     const Guard guard(*loop_);
-    loop_->enter(this);
-    loop_->watch(this, receiver_.fd(), EPOLLIN);
+    loop_->enter(&guest_);
+    loop_->watch(&guest_, receiver_.fd(), EPOLLIN);
     beat();
 }
 
 UdpPeer::~UdpPeer() {
     const Guard guard(*loop_);
-    loop_->leave(this);
+    loop_->leave(&guest_);
     for (const auto& [id, flow] : flows_) flow->unsubscribe(this);
 }
 
@@ -164,7 +164,7 @@ void UdpPeer::handle(const Package& package) {
 }
 
 void UdpPeer::beat() {
-    loop_->after(this, std::chrono::milliseconds(50), [this] { beat(); });
+    loop_->after(&guest_, std::chrono::milliseconds(50), [this] { beat(); });
     if (!automatic_) return;
     const std::uint32_t count = counts_[DIALOG];
     send(heartbeat());

@@ -34,12 +34,12 @@ struct UdpControl {
 /// Left alone it serves each flow from the number that the client asks for. Twenty times a second it sends a
 /// heartbeat, acknowledges the client's dialog flow and, if that was quiet, asks for it. Threads and scripts: as
 /// with Server.
-class UdpPeer : private Loop::Guest {
+class UdpPeer {
 public:
     using Script = std::function<void(const Package&)>;
 
     explicit UdpPeer(std::shared_ptr<Loop> loop = std::make_shared<Loop>());
-    virtual ~UdpPeer();
+    ~UdpPeer();
 
     const std::string& group() const { return group_; }
     int port() const { return ports_.first.number(); }
@@ -71,7 +71,7 @@ public:
     [[nodiscard]] bool wait_data(std::size_t count, std::chrono::milliseconds limit = PATIENCE) const;
 
 private:
-    void on_ready(int fd) override;
+    void on_ready(int fd);
 
     bool open();
     void handle(const Package& package);
@@ -85,6 +85,7 @@ private:
     }
 
     const std::shared_ptr<Loop> loop_;
+    Loop::Guest guest_{[this](int fd) { on_ready(fd); }};
     std::pair<Port, Port> ports_;  // holding the TCP ports keeps other peers off the same numbers
     std::string group_;
     Socket sender_;
