@@ -194,8 +194,8 @@ TEST(Reconnecting, AThreadThatSendsAllTheWhileGetsNothingDoubledMisnumberedOrTor
     client.connect(server);
     std::atomic<int> allowed{0};
     std::jthread writer([&](std::stop_token stop) {
-        for (int count = 0; !stop.stop_requested(); std::this_thread::yield()) {
-            if (count < allowed) client.send(root(1, leaf(1, bytes_of(++count) + zeros(200))));
+        for (int count = 0; !stop.stop_requested(); std::this_thread::sleep_for(std::chrono::microseconds(10))) {
+            while (count < allowed) client.send(root(1, leaf(1, bytes_of(++count) + zeros(200))));
         }
     });
     // Each package that arrives allows another, so the writer is busy but never far ahead.
