@@ -1,9 +1,6 @@
 #include "traderapi/customer.h"
 
-#include <stdlib.h>
-
 #include <algorithm>
-#include <filesystem>
 #include <thread>
 #include <utility>
 
@@ -11,12 +8,6 @@
 #include "traderapi/surface.h"
 
 using namespace KELOSTOCKAPI;
-
-TemporaryFolder::TemporaryFolder() : path_(std::filesystem::temp_directory_path() / "kelo-XXXXXX") {
-    if (!mkdtemp(path_.data())) throw std::runtime_error("cannot make " + path_);
-}
-
-TemporaryFolder::~TemporaryFolder() { std::filesystem::remove_all(path_); }
 
 bool hurry(const std::function<bool()>& condition, std::chrono::seconds most) {
     constexpr KeloBase::Micros STEP = 20 * KeloBase::MILLISECOND;

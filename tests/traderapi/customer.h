@@ -13,20 +13,8 @@
 
 #include "front/tradingfront.h"
 #include "support/eventually.h"
+#include "support/temporaryfolder.h"
 #include "traderapi.h"
-
-/// An empty directory that is removed with all that is in it.
-class TemporaryFolder {
-public:
-    TemporaryFolder();
-    TemporaryFolder(const TemporaryFolder&) = delete;
-    ~TemporaryFolder();
-
-    const std::string& path() const { return path_; }
-
-private:
-    std::string path_;
-};
 
 /// One callback, as the customer heard it.
 struct Call {
