@@ -105,8 +105,8 @@ TEST(Connecting, WorksWithAClosedStandardInput) {
     const int input = dup(STDIN_FILENO);
     {
         QuietServer server;
-        close(STDIN_FILENO);
         Client client;
+        close(STDIN_FILENO);  // only now, so that it is the socket that gets the 0
         client.connect(server);
         client.send(body(1));
         EXPECT_TRUE(server.wait_data(1));
