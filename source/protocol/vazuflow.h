@@ -2,10 +2,13 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 
 #include "protocol/cachedflow.h"
 
 namespace KeloBase {
+
+class Sender;
 
 /// The id of a connection's request flow and of its answer flow. Both start anew with every connection.
 constexpr std::uint16_t VAZU_DIALOG_SUBJECT = 1;
@@ -27,6 +30,9 @@ public:
     /// Any thread: starts the flow anew at sequence number 1. Writers follow with their next package, readers when they
     /// have read what came before; new readers see only what comes after.
     void create() { restart(0); }
+
+    /// A `VazuFlowSender` that stands behind the first `position` packages; null when the flow cannot go on from there.
+    std::unique_ptr<Sender> make_sender(int position);
 
 private:
     const std::uint16_t flow_id_;
