@@ -11,6 +11,7 @@
 #include "protocol/vazuflowimporter.h"
 #include "protocol/vazuflowpersistence.h"
 #include "support/bytes.h"
+#include "support/temporaryfolder.h"
 #include "support/textflows.h"
 
 using namespace KeloBase;
@@ -23,15 +24,13 @@ const std::string RECORD_B = from_hex("1100  00 00 3412 0900 0900  00 01 0004 01
 
 class FlowFiles : public testing::Test {
 protected:
-    FlowFiles() { EXPECT_NE(mkdtemp(folder.data()), nullptr); }
-    ~FlowFiles() override { std::filesystem::remove_all(folder); }
-
     std::string content(const std::string& name) const {
         return (std::ostringstream() << std::ifstream(folder + '/' + name).rdbuf()).str();
     }
     void write(const std::string& name, const std::string& bytes) const { std::ofstream(folder + '/' + name) << bytes; }
 
-    std::string folder = testing::TempDir() + "flows-XXXXXX";
+    const TemporaryFolder temporary;
+    const std::string& folder = temporary.path();
 };
 
 // Runs `work` while no file can grow beyond `size` bytes.
