@@ -107,7 +107,10 @@ TEST(Connecting, WorksWithAClosedStandardInput) {
         QuietServer server;
         Client client;
         close(STDIN_FILENO);  // only now, so that it is the socket that gets the 0
-        client.connect(server);
+        client.reactor.call([&] {
+            client.open(server.port());
+            EXPECT_GT(client.session->get_channel()->get_fd(), 0);
+        });
         client.send(body(1));
         EXPECT_TRUE(server.wait_data(1));
         server.publish(DIALOG, body(2));
