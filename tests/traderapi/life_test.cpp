@@ -1,14 +1,14 @@
 // The interface object from its creation to its release: addresses, connections and name servers.
 
-#include <gtest/gtest.h>
-
-#include "traderapi/customer.h"
+#include "front/nameserver.h"
+#include "traderapi/scene.h"
+#include "traderapi/shapes.h"
 
 namespace {
 
 using namespace KELOSTOCKAPI;
 using namespace front;
-using Names = std::vector<std::string_view>;
+using namespace std::chrono_literals;
 
 TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
     TradingFront front;
@@ -25,6 +25,174 @@ TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
     ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
     EXPECT_EQ(customer.names(), (Names{"OnFrontDisconnected", "OnFrontConnected", "OnRspUserLogin"}));
     EXPECT_EQ(customer.last("OnFrontDisconnected").error_id, -15);
+}
+
+TEST(Life, WithoutAnAddressNothingStarts) {
+    EXPECT_STREQ(Customer::Api::GetApiVersion(), "4.1.6_20251211.10:50:00");
+    Customer::Api::CreateVazuTraderApi()->Release();
+
+    Customer customer;
+    customer->RegisterFront(nullptr);
+    customer->RegisterNameServer(nullptr);
+    customer->RegisterNezoUserInfo(nullptr);
+    for (const char* nothing : {"", ",,", "@", ",@,"}) {
+        customer.start(nothing);
+        EXPECT_EQ(customer.send_login(), -1) << nothing;
+    }
+    EXPECT_EQ(customer->Join(), 0);
+
+    TradingFront front;
+    EXPECT_TRUE(customer.log_in(front)) << "an Init that did nothing does not count";
+}
+
+TEST(Life, ASecondInitIsIgnored) {
+    TradingFront front;
+    Customer customer;
+    customer.on_call([&](const Call&) { customer->Init(); });
+    ASSERT_TRUE(customer.log_in(front));
+    customer->Init();
+    ASSERT_EQ(customer.send_order(1), 0);
+    ASSERT_TRUE(customer.wait("OnRspOrderInsert"));
+    EXPECT_EQ(customer.names(), (Names{"OnFrontConnected", "OnRspUserLogin", "OnRspOrderInsert"}));
+    EXPECT_EQ(front.tcp().accepted(), 1);
+}
+
+TEST(Life, ReleaseClosesEveryConnection) {
+    TradingFront front, ext;
+    Customer customer({.ext_route = true});
+    ASSERT_TRUE(customer.log_in(front, front.address() + '@' + ext.address()));
+    ASSERT_TRUE(front.query().wait_logins() && ext.tcp().wait_accepted());
+    customer.release();
+    EXPECT_TRUE(front.tcp().wait_closed() && front.query().tcp().wait_closed() && ext.tcp().wait_closed());
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
+// ---- Fronts
+
+TEST(Fronts, TakeTurnsAndTheQueriesFollow) {
+    TradingFront fronts[3];
+    Customer customer;
+    customer->RegisterFront((fronts[0].address() + ',' + fronts[1].address()).data());
+    ASSERT_TRUE(customer.log_in(fronts[0], fronts[2].address()) && fronts[0].query().wait_logins());
+
+    // All others are open, so only the order decides.
+    for (std::size_t turn = 1; turn <= 3; ++turn) {
+        TradingFront& gone = fronts[turn - 1];
+        TradingFront& next = fronts[turn % 3];
+        gone.tcp().door(Server::Door::REFUSE);
+        gone.tcp().cut();
+        ASSERT_TRUE(customer.wait_hurried("OnFrontConnected", turn + 1) && customer.wait("OnRspUserLogin", turn + 1));
+        gone.tcp().door(Server::Door::OPEN);
+        EXPECT_EQ(next.tcp().connected(), 1) << turn;
+        ASSERT_TRUE(next.query().wait_logins(turn == 3 ? 2 : 1)) << turn;
+    }
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 3u);
+}
+
+TEST(Fronts, OneThatIsBackIsNotLeft) {
+    TradingFront first, second;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(first, first.address() + ',' + second.address()));
+    first.tcp().cut();
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin", 2));
+    EXPECT_EQ(second.tcp().accepted(), 0);
+}
+
+TEST(Fronts, OneThatNeverRepliesIsPassedOver) {
+    TradingFront stalled, front;
+    stalled.tcp().door(Server::Door::STALL);
+    Customer customer;
+    customer.start(stalled.address() + ',' + front.address());
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
+}
+
+TEST(Fronts, TheGoodOneIsFoundInAnyList) {
+    // # stands for it.
+    const std::string lists[] = {
+        "somehost:123,#",
+        "tcp://,#",
+        "tcp://127.0.0.1,#",
+        "tcp://127.0.0.1:99999999999999999999,#",
+        "tcp://" + std::string(200, 'x') + ":1,#",
+        "#/a/path/that/makes/the/address/a/long/one",
+        ",,#,",
+        "@#",
+        "#@tcp://127.0.0.1:1@rubbish",
+    };
+    for (std::string list : lists) {
+        SCOPED_TRACE(list);
+        TradingFront front;
+        Customer customer;
+        customer.start(list.replace(list.find('#'), 1, front.address()));
+        ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin") && front.query().wait_logins());
+    }
+}
+
+TEST(Fronts, AListIsCutAfter1023Characters) {
+    TradingFront front;
+    Customer customer;
+    EXPECT_TRUE(customer.log_in(front, std::string(1023 - front.address().size(), ',') + front.address() + "999"));
+}
+
+// ---- Name servers
+
+TEST(NameServers, NameTheFrontsForAnIdentity) {
+    TradingFront front, ext;
+    NameServer names(front.address() + '@' + ext.address());
+    const Shape shape("h 13 11 16 16 65");
+    Bytes identity = shape.dirty_records()[0];
+    put_text(identity, 15, 11, "42");  // NezoNodeID
+
+    Customer customer({.ext_route = true});
+    auto given = get<CKELOVazuNezoUserInfoField>(identity);
+    customer->RegisterNezoUserInfo(&given);
+    given = {};
+    customer->RegisterNameServer(names.address().data());
+    customer->Init();
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
+
+    put<std::int16_t>(identity, 0, 2);  // NezoVer is the library's
+    EXPECT_EQ(names.tcp().data().at(0).body, root(0x0111, leaf(0x116e, shape.cleaned(identity))));
+    EXPECT_TRUE(names.tcp().wait_closed());
+    ASSERT_TRUE(ext.wait_requests("ReqUserLogin"));
+    EXPECT_EQ(get<int>(ext.requests("ReqUserLogin")[0].leaf(), 736), 42) << "NodeRef";
+    EXPECT_EQ(get<int>(front.requests("ReqUserLogin")[0].leaf(), 736), 0);
+}
+
+TEST(NameServers, TakeTurns) {
+    TradingFront front;
+    NameServer gone, names("nonsense," + front.address());
+    gone.tcp().door(Server::Door::REFUSE);
+    Customer customer;
+    customer->RegisterNameServer(std::string().data());
+    customer->RegisterNameServer((gone.address() + ',' + names.address()).data());
+    customer->Init();
+    ASSERT_TRUE(hurry([&] { return names.tcp().accepted() > 0; }, 5s));
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
+}
+
+TEST(NameServers, AnAnswerWithoutAnAddressMakesNoSession) {
+    NameServer names("");
+    Customer customer;
+    customer->RegisterNameServer(names.address().data());
+    customer->Init();
+    ASSERT_TRUE(hurry([&] { return names.tcp().data_count() > 0; }) && names.tcp().wait_closed());
+    EXPECT_EQ(customer.send_login(), -1);
+}
+
+TEST(NameServers, TheirFrontsStandBehindTheRegisteredOnes) {
+    TradingFront registered, named;
+    NameServer names(named.address());
+    Customer customer;
+    customer->RegisterNameServer(names.address().data());
+    ASSERT_TRUE(customer.log_in(registered));
+    ASSERT_TRUE(hurry([&] { return names.tcp().data_count() > 0; }) && names.tcp().wait_closed());
+    EXPECT_EQ(named.tcp().accepted(), 0);
+
+    registered.tcp().door(Server::Door::REFUSE);
+    registered.tcp().cut();
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin", 2));
+    EXPECT_EQ(named.tcp().accepted(), 1);
 }
 
 }  // namespace
