@@ -1,0 +1,223 @@
+// The UDP request channel.
+
+#include <set>
+#include <thread>
+
+#include "traderapi/scene.h"
+#include "traderapi/surface.h"
+
+namespace {
+
+using namespace KELOSTOCKAPI;
+using namespace front;
+
+/// The request ids of the orders among some packages.
+Numbers orders_in(const std::vector<Package>& packages) {
+    Numbers ids;
+    for (const Package& package : packages) {
+        if (package.id() == 0x2000) ids.push_back(get<int>(package.leaf()));
+    }
+    return ids;
+}
+
+class Udp : public testing::Test {
+protected:
+    UdpPeer& offer() {
+        UdpPeer& peer = front.offer_udp();
+        EXPECT_TRUE(settle(front, customer));
+        return peer;
+    }
+
+    /// With an offer ahead of the login, so that the channel carries the flows too.
+    UdpPeer& log_in_behind_an_offer() {
+        customer.logs_in(false);
+        customer.start(front.address());
+        EXPECT_TRUE(customer.wait("OnFrontConnected") && front.tcp().wait_accepted());
+        UdpPeer& peer = offer();
+        EXPECT_EQ(customer.send_login(), 0);
+        EXPECT_TRUE(customer.wait("OnRspUserLogin") && peer.wait_subscribed(PRIVATE) && peer.wait_subscribed(PUBLIC));
+        return peer;
+    }
+
+    void order_and_wait(int id) {
+        const std::size_t before = customer.count("OnRspOrderInsert");
+        ASSERT_EQ(customer.send_order(id), 0);
+        ASSERT_TRUE(customer.wait("OnRspOrderInsert", before + 1));
+    }
+
+    TradingFront front;
+    Customer customer{{.mode = '1'}};
+};
+
+TEST_F(Udp, CarriesAllButLoginsPasswordsAndReports) {
+    front.set_error("ReqUserLogout", {1, "stay"});
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    customer.forget();
+
+#define REQUEST(slot, Name, Record) {slot, "OnRsp" #Name},
+    const std::pair<std::size_t, View> requests[] = {{10, "OnRspUserLogin"}, EACH_REQUEST(REQUEST)};
+    for (const auto& [slot, callback] : requests) {
+        ASSERT_EQ(request(customer, slot, zeros(1024), 1), 0);
+        ASSERT_TRUE(customer.wait(callback)) << callback;
+    }
+    ASSERT_EQ(customer->ReqGetConnectionInfo(1), 0);
+    front.push("NtfCollectApiIndex");
+    ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo") && front.wait_requests("SetApiIndex", 3));
+
+    std::set<View> by_tcp;
+    for (const Package& package : front.tcp().data()) by_tcp.insert(stock().find(package.id())->name);
+    EXPECT_EQ(by_tcp, (std::set<View>{"ReqUserLogin", "ReqGetConnectionInfo", "ReqUserPasswordUpdate",
+                                      "ReqTransferFund", "ReqInquiryBankAccountFund", "SetApiIndex"}));
+    EXPECT_EQ(peer.data().size(), 18u);
+}
+
+TEST(UdpOffer, IsIgnoredInTheOtherModes) {
+    for (const char mode : {'0', '2', 'x'}) {
+        TradingFront front;
+        Customer customer({.mode = mode});
+        ASSERT_TRUE(customer.log_in(front));
+        UdpPeer& peer = front.offer_udp();
+        ASSERT_TRUE(settle(front, customer) && customer.send_order(1) == 0 && customer.wait("OnRspOrderInsert"));
+        EXPECT_EQ(orders_in(front.tcp().data()), Numbers{1}) << mode;
+        EXPECT_TRUE(peer.datagrams().empty());
+    }
+}
+
+TEST_F(Udp, WhenItFallsSilentTcpTakesOverAndNoOrderIsDoubled) {
+    UdpPeer& peer = log_in_behind_an_offer();
+    order_and_wait(1);
+    push_orders(front, 1, 2);
+    ASSERT_TRUE(wait_order(customer, 2));
+    EXPECT_FALSE(front.tcp().subscription(PRIVATE));
+
+    peer.mute(true);
+    ASSERT_EQ(customer.send_order(2), 0);
+    ASSERT_TRUE(peer.wait_data(2));
+    push_orders(front, 3, 4);
+    for (int second = 0; second < 30 && !front.tcp().subscription(PRIVATE); ++second) {
+        KeloBase::Clock::advance(KeloBase::SECOND);
+        ASSERT_TRUE(settle(front, customer));
+    }
+    ASSERT_TRUE(wait_order(customer, 4) && front.tcp().wait_subscribed(PUBLIC));
+    EXPECT_EQ(front.tcp().subscription(PRIVATE), 2u);
+    EXPECT_EQ(order_refs(customer), from_to(1, 4));
+
+    order_and_wait(3);
+    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{3});
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
+TEST_F(Udp, OneThatCannotBeOpenedLeavesAllOnTcp) {
+    log_in_behind_an_offer();
+    push_orders(front, 1, 1);
+    ASSERT_TRUE(wait_order(customer, 1));
+
+    int id = 1;
+    for (const View no_group : {"127.0.0.1", "nonsense", ""}) {
+        front.push("NtfUDPChannel", {{"IPAddress", no_group}, {"Port", front.port()}});
+        ASSERT_TRUE(settle(front, customer));
+        order_and_wait(++id);
+        push_orders(front, id, id);
+        ASSERT_TRUE(wait_order(customer, id));
+    }
+    EXPECT_EQ(orders_in(front.tcp().data()), from_to(2, id));
+    EXPECT_EQ(order_refs(customer), from_to(1, id));
+}
+
+TEST_F(Udp, AFlowThatTcpHasAskedForStaysThere) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    push_orders(front, 1, 1);
+    ASSERT_TRUE(wait_order(customer, 1) && customer.send_logout() == 0 && customer.wait("OnRspUserLogout"));
+    push_orders(front, 2, 2);
+    ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin", 2));
+    push_orders(front, 3, 4);
+    ASSERT_TRUE(wait_order(customer, 4));
+    order_and_wait(1);
+
+    EXPECT_EQ(order_refs(customer), from_to(1, 4));
+    EXPECT_EQ(orders_in(peer.data()), Numbers{1});
+    EXPECT_FALSE(peer.subscription(PRIVATE));
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
+TEST_F(Udp, AFlowThatItCarriesGoesOnAfterANewLogin) {
+    log_in_behind_an_offer();
+    push_orders(front, 1, 2);
+    ASSERT_TRUE(wait_order(customer, 2) && customer.send_logout() == 0 && customer.wait("OnRspUserLogout"));
+    push_orders(front, 3, 4);
+    ASSERT_TRUE(customer.send_login() == 0 && wait_order(customer, 4));
+    EXPECT_EQ(order_refs(customer), from_to(1, 4));
+    EXPECT_FALSE(front.tcp().subscription(PRIVATE));
+}
+
+TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
+    UdpPeer* peer = &log_in_behind_an_offer();
+    int id = 0;
+    for (const auto way : {TradingFront::Way::TCP, TradingFront::Way::UDP, TradingFront::Way::UDP}) {
+        // With more behind the offer in the flow that is being read.
+        Gate gate(customer, "OnRspOrderAction");
+        const Bytes answer = front.body("RspOrderAction", "");
+        peer->publish(DIALOG, answer);
+        ASSERT_TRUE(gate.wait_reached());
+        UdpPeer* before = std::exchange(peer, &front.offer_udp(way));
+        before->publish(DIALOG, answer);
+        const std::uint32_t count = way == TradingFront::Way::UDP ? 4 : 2;  // with the order's answer and the offer
+        const UdpControl all_stored{UdpControl::ACK, DIALOG, count};
+        ASSERT_TRUE(hurry([&] { return std::ranges::count(before->controls(), all_stored) > 0; }));
+        front.tcp().send_heartbeat();
+        gate.open();
+
+        ASSERT_TRUE(peer->wait_subscribed(PRIVATE) && settle(front, customer));
+        order_and_wait(++id);
+        push_orders(front, id, id);
+        ASSERT_TRUE(wait_order(customer, id));
+        EXPECT_EQ(orders_in(peer->data()), Numbers{id});
+        EXPECT_EQ(customer.count("OnRspOrderAction"), 2u * static_cast<unsigned>(id));
+    }
+    EXPECT_EQ(order_refs(customer), from_to(1, id));
+}
+
+TEST_F(Udp, EndsWithTheConnection) {
+    UdpPeer& peer = log_in_behind_an_offer();
+    order_and_wait(1);
+    push_orders(front, 1, 1);
+    ASSERT_TRUE(wait_order(customer, 1));
+
+    customer.logs_in(true);
+    front.tcp().cut();
+    ASSERT_TRUE(customer.wait("OnFrontDisconnected"));
+    push_orders(front, 2, 2);
+    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin", 2) && wait_order(customer, 2));
+    order_and_wait(2);
+    EXPECT_EQ(orders_in(peer.data()), Numbers{1});
+    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{2});
+    EXPECT_EQ(order_refs(customer), from_to(1, 2));
+}
+
+TEST_F(Udp, IsReplacedWhileOrdersFlowAndTheConnectionBreaks) {
+    ASSERT_TRUE(customer.log_in(front));
+    std::jthread orders([&](std::stop_token stop) {
+        for (int id = 1; !stop.stop_requested(); ++id) {
+            customer.send_order(id);
+            std::this_thread::sleep_for(std::chrono::microseconds(200));
+        }
+    });
+    for (std::size_t login = 2; login <= 6; ++login) {
+        offer();
+        UdpPeer& last = front.offer_udp();
+        if (login % 2 == 0) {
+            ASSERT_TRUE(last.wait_data(1));
+        }
+        front.tcp().cut();
+        ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin", login));
+    }
+    orders = {};
+
+    Numbers ids = orders_in(front.requests());
+    std::ranges::sort(ids);
+    EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end()) << "an order was sent twice";
+}
+
+}  // namespace
