@@ -1,0 +1,38 @@
+#include "trader/positionfile.h"
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include "support/temporaryfolder.h"
+
+namespace {
+
+using KeloBase::PositionFile;
+
+TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
+    const TemporaryFolder folder;
+    const std::string path = folder.path() + "/private.flow";
+    PositionFile file;
+    file.open(path, "20250102");
+    file.write(7);
+
+    int life_line[2];
+    ASSERT_EQ(pipe(life_line), 0);
+    const pid_t child = fork();
+    ASSERT_GE(child, 0);
+    if (child == 0) {
+        close(life_line[1]);
+        char nothing;
+        _exit(static_cast<int>(read(life_line[0], &nothing, 1)));
+    }
+    file.close();
+    file.open(path, "20250102");
+    EXPECT_EQ(file.read(), 7);
+
+    close(life_line[0]);
+    close(life_line[1]);
+    waitpid(child, nullptr, 0);
+}
+
+}  // namespace
