@@ -1,0 +1,76 @@
+// All libraries in one process, each with every chance to take another's names, or this program's, for its own.
+
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+
+#include <future>
+
+#include "front/tradingfront.h"
+#include "support/eventually.h"
+#include "traderapi.h"
+#include "utils/errorquery.h"
+
+[[gnu::visibility("default")]] std::span<const ErrorText> library_error_texts() {
+    static constexpr ErrorText TEXTS[] = {{260, '0', "the program's own"}};
+    return TEXTS;
+}
+
+namespace {
+
+/// Logs in to a front that refuses the query for exchanges with the error 260, and returns the text of that.
+template <class Api, class Spi, class Login, class Filter, class Row, class Info, const front::Dialect& (*Dialect)()>
+std::string trader_error_text(void* factory) {
+    struct Program : Spi {
+        void OnFrontConnected() override {
+            Login login{};
+            api->ReqUserLogin(&login, 1);
+        }
+        void OnRspQryExchange(Row*, Info* info, int, bool) override { text.set_value(info->ErrorMsg); }
+
+        Api* api = nullptr;
+        std::promise<std::string> text;
+    } program;
+
+    front::TradingFront front(Dialect());
+    front.query().on_query([&](const front::Query& query) { front.query().send_error(query, 260); });
+    std::future<std::string> text = program.text.get_future();
+    program.api = reinterpret_cast<decltype(&Api::CreateVazuTraderApi)>(factory)(nullptr, false, '0', nullptr, false);
+    program.api->RegisterSpi(&program);
+    program.api->RegisterFront(front.address().data());
+    program.api->Init();
+    Filter filter{};
+    const bool answered = eventually([&] { return program.api->ReqQryExchange(&filter, 2) == 0; }) &&
+                          text.wait_for(front::PATIENCE) == std::future_status::ready;
+    program.api->Release();
+    return answered ? text.get() : "no answer";
+}
+
+namespace Stock = KELOSTOCKAPI;
+
+const struct {
+    const char* file;
+    const char* factory;
+    std::string (*error_text)(void* factory);
+    const char* expected;
+} LIBRARIES[] = {
+    {TRADERAPI_FILE, "_ZN12KELOSTOCKAPI18CKELOVazuTraderApi19CreateVazuTraderApiEPKcbcS2_b",
+     trader_error_text<Stock::CKELOVazuTraderApi, Stock::CKELOVazuTraderSpi, Stock::CKELOVazuReqUserLoginField,
+                       Stock::CKELOVazuQryExchangeField, Stock::CKELOVazuExchangeField, Stock::CKELOVazuRspInfoField,
+                       front::stock>,
+     "ZEQ:\xD5\xD2\xB2\xBB\xB5\xBD\xB9\xC9\xB6\xAB\xD5\xCB\xBB\xA7"},
+};
+
+TEST(SideBySide, EachLibraryKeepsItsOwnErrorTexts) {
+    ASSERT_NE(dlsym(RTLD_DEFAULT, "_Z19library_error_textsv"), nullptr) << "this program must offer its table";
+    EXPECT_STREQ(ErrorQuery::get_instance()->get_error_msg(260, '0'), "the program's own");
+    for (const auto& library : LIBRARIES) ASSERT_NE(dlopen(library.file, RTLD_NOW | RTLD_GLOBAL), nullptr) << dlerror();
+
+    for (const auto& library : LIBRARIES) {
+        void* factory = dlsym(RTLD_DEFAULT, library.factory);
+        ASSERT_NE(factory, nullptr) << library.file;
+        EXPECT_EQ(library.error_text(factory), library.expected) << library.file;
+    }
+    EXPECT_STREQ(ErrorQuery::get_instance()->get_error_msg(260, '0'), "the program's own");
+}
+
+}  // namespace
