@@ -120,6 +120,12 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
                               request_id);
 }
 
+int CKELOVazuTraderApiImpl::ReqUserLogout(CKELOVazuUserLogoutField* logout, int request_id) {
+    if (!logout) return REQUEST_NOT_READY;
+    if (UserApiSession* ext = ext_session()) ext->expect_logout();
+    return send(main_session(), VAZU_TID_ReqUserLogout, rule::TRADE, *logout, request_id);
+}
+
 UserApiSession* CKELOVazuTraderApiImpl::routed_front(const auto& order) const {
     UserApiSession* session = main_session();
     if (!session || !session->is_logged_in()) return nullptr;

@@ -31,6 +31,7 @@ public:
 
     int ReqGetConnectionInfo(int request_id) override;
     int ReqUserLogin(CKELOVazuReqUserLoginField* login, int request_id) override;
+    int ReqUserLogout(CKELOVazuUserLogoutField* logout, int request_id) override;
 
 #define DECLARE_REQUEST(Method, Record, Rule, Front) int Method(CKELOVazu##Record##Field*, int) override;
 #define DECLARE_QUERY(Name) int ReqQry##Name(CKELOVazuQry##Name##Field*, int) override;

@@ -51,11 +51,17 @@ void UserApiSession::keep_login(std::uint16_t transaction_id, const RequestRule&
     if (is_connected()) store_introduction(transaction_id, rule, write, request_id);
     kept_transaction_id_ = transaction_id;
     kept_login_ = repeat ? std::move(write) : nullptr;
+    if (logout_ == Logout::expected) logout_ = Logout::overtaken_by_login;
+}
+
+void UserApiSession::expect_logout() {
+    std::lock_guard lock(mutex_);
+    logout_ = Logout::expected;
 }
 
 void UserApiSession::forget_login() {
     std::lock_guard lock(mutex_);
-    kept_login_ = nullptr;
+    if (std::exchange(logout_, Logout::none) != Logout::overtaken_by_login) kept_login_ = nullptr;
 }
 
 // ---- The connection

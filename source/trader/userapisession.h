@@ -58,6 +58,9 @@ public:
     /// id 0. It takes the place of the one kept so far.
     void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
                     bool repeat);
+
+    /// Before a logout is requested, and at its answer: the kept login is wiped, unless it was given in between.
+    void expect_logout();
     void forget_login();
 
     // ---- The connection, as the callback thread knows it
@@ -139,6 +142,7 @@ private:
     CRtt rtt_;
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
+    enum class Logout { none, expected, overtaken_by_login } logout_ = Logout::none;
     VazuFlowWriter* udp_writer_ = nullptr;  // while that channel is open; changed only by the reactor
 
     // The reactor's.

@@ -203,6 +203,20 @@ TEST_F(Ext, ALogoutEndsItsLoginForGood) {
     EXPECT_TRUE(eventually([&] { return ext.tcp().connected() == 1; }));
 }
 
+TEST_F(Ext, ALoginThatDoesNotWaitForTheLogoutsAnswerHoldsForItToo) {
+    log_in();
+    Gate gate(customer, "OnRspError");
+    ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0);
+    gate.open();
+    ASSERT_TRUE(customer.wait("OnRspUserLogin", 2) && wait_ext_order());
+
+    // The next logout ends it as usual.
+    ASSERT_TRUE(customer.send_logout() == 0 && ext.tcp().wait_accepted(3) && ext.tcp().wait_subscribed(DIALOG));
+    ASSERT_TRUE(customer.send_login(55) == 0 && wait_ext_order());
+    EXPECT_EQ(ext.record(ext.tcp().data(3).at(0)).get("RequestID"), 55);
+}
+
 TEST_F(Ext, ALogoutAnswerOnItsFlowIsItsOwn) {
     log_in();
     ext.push("RspUserLogout");
