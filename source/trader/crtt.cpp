@@ -32,11 +32,15 @@ void CRtt::add(std::vector<Points::Point>& points, std::string_view order_sys_id
     if (points.size() < MOST_POINTS) points.push_back(make_point(order_sys_id, now));
 }
 
-void CRtt::set_rsp_point(char exchange_id, std::string_view order_sys_id, Micros now) {
-    if (answered_ == requested_) return;
+std::optional<std::uint32_t> CRtt::take_request() {
+    if (answered_ == requested_) return std::nullopt;
     const std::uint32_t number = answered_++;
-    if (first_open_ == requests_.size() || requests_[first_open_].number != number) return;
-    points_.answers_.push_back({make_point(order_sys_id, now), exchange_id, requests_[first_open_++].time});
+    if (first_open_ == requests_.size() || requests_[first_open_].number != number) return std::nullopt;
+    return requests_[first_open_++].time;
+}
+
+void CRtt::set_rsp_point(std::uint32_t request_time, char exchange_id, std::string_view order_sys_id, Micros now) {
+    points_.answers_.push_back({make_point(order_sys_id, now), exchange_id, request_time});
 }
 
 void CRtt::shift() {

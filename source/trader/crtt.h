@@ -2,16 +2,21 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string_view>
 #include <vector>
 
 #include "base/clock.h"
+#include "base/spinlock.h"
 #include "records/shared/layouts.h"
 
 namespace KeloBase {
 
 /// The latency points of a session's orders, until the front collects them. The n-th answer is taken to belong to the
-/// n-th request, and returns find their order by `OrderSysID`. Not thread-safe.
+/// n-th request, and returns find their order by `OrderSysID`.
+///
+/// The owner's lock guards `set_req_point`, `take_request`, `shift` and `reset`. All but `set_req_point` belong to one
+/// thread, which stores its points without the lock: it may have to wait for a fresh page, and no order shall with it.
 class CRtt {
 public:
     /// Of each kind; more are dropped until the next `reset`.
@@ -48,7 +53,11 @@ public:
         if (requests_.size() < MOST_POINTS) requests_.push_back({requested_, static_cast<std::uint32_t>(now)});
         ++requested_;
     }
-    void set_rsp_point(char exchange_id, std::string_view order_sys_id, Micros now);
+
+    /// For an answer: the time of its request, unless that point was dropped or there was no request.
+    std::optional<std::uint32_t> take_request();
+    void set_rsp_point(std::uint32_t request_time, char exchange_id, std::string_view order_sys_id, Micros now);
+
     void set_unknow_point(std::string_view order_sys_id, Micros now) { add(points_.unknown_, order_sys_id, now); }
     void set_accept_point(std::string_view order_sys_id, Micros now) { add(points_.accepted_, order_sys_id, now); }
 
@@ -74,7 +83,7 @@ private:
 
     std::vector<Request> requests_;
     std::size_t first_open_ = 0;  // in `requests_`
-    Points points_;
+    alignas(CACHE_LINE) Points points_;
 };
 
 }  // namespace KeloBase
