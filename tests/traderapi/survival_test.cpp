@@ -8,15 +8,13 @@
 #include <sys/wait.h>
 
 #include <fstream>
-#include <numeric>
 #include <random>
 #include <set>
 #include <thread>
 
 #include "base/clock.h"
-#include "base/kelosem.h"
 #include "front/nameserver.h"
-#include "traderapi/customer.h"
+#include "traderapi/scene.h"
 
 using namespace KELOSTOCKAPI;
 using namespace front;
@@ -24,15 +22,8 @@ using namespace std::chrono_literals;
 using KeloBase::Clock;
 using KeloBase::SECOND;
 using Door = Server::Door;
-using Names = std::vector<std::string_view>;
 
 namespace {
-
-std::vector<int> one_to(int last) {
-    std::vector<int> numbers(static_cast<std::size_t>(last));
-    std::iota(numbers.begin(), numbers.end(), 1);
-    return numbers;
-}
 
 /// The OrderRef of every order and trade return, as heard.
 std::vector<int> returns(const Customer& customer) {
@@ -60,29 +51,6 @@ bool is_asleep(pid_t thread) {
     return status.find(") S ") != status.npos;
 }
 
-/// Keeps the callback thread inside one kind of callback until `open`.
-class Gate {
-public:
-    Gate(Customer& customer, std::string_view callback) {
-        customer.on_call([state = state_, callback](const Call& call) {
-            if (call.name == callback && !state->entered.exchange(true)) state->opened.join();
-        });
-    }
-    ~Gate() { open(); }
-
-    [[nodiscard]] bool wait_entered() const {
-        return eventually([this] { return state_->entered.load(); });
-    }
-    void open() { state_->opened.post(); }
-
-private:
-    struct State {
-        std::atomic<bool> entered{false};
-        KeloBase::KeloSem opened;
-    };
-    const std::shared_ptr<State> state_ = std::make_shared<State>();
-};
-
 // ---- Broken connections
 
 TEST(Survival, ABreakAtAnyByteOfAReturnLosesAndDoublesNothing) {
@@ -108,7 +76,7 @@ TEST(Survival, ABreakAtAnyByteOfAReturnLosesAndDoublesNothing) {
         })) << cut;
     }
     customer.release();
-    EXPECT_EQ(returns(customer), one_to(number));
+    EXPECT_EQ(returns(customer), from_to(1, number));
     EXPECT_EQ(customer.count("OnRtnMarketStatus"), bytes + 1);
 }
 
@@ -130,7 +98,7 @@ TEST(Survival, ABreakAtAnyByteOfTheLoginLosesAndDoublesNothing) {
     ASSERT_TRUE(reconnecting(front, [&] { return customer.count("OnRtnOrder") >= 4; }));
     customer.release();
 
-    EXPECT_EQ(returns(customer), one_to(number));
+    EXPECT_EQ(returns(customer), from_to(1, number));
     bool connected = false;
     for (std::string_view name : customer.names()) {
         ASSERT_EQ(connected, name != "OnFrontConnected") << name;
@@ -211,7 +179,7 @@ TEST(Survival, AThousandLoginsOnABusyFlow) {
     const auto count = front.tcp().count(PRIVATE);
     ASSERT_TRUE(customer.wait("OnRtnOrder", count));
     customer.release();
-    EXPECT_EQ(returns(customer), one_to(static_cast<int>(count)));
+    EXPECT_EQ(returns(customer), from_to(1, static_cast<int>(count)));
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
 }
 
@@ -229,7 +197,7 @@ TEST(Survival, ALossNeitherOvertakesTheAnswersBeforeItNorIsOvertakenByLaterOnes)
     Customer customer({.logs_in = false});
     Gate gate(customer, "OnFrontConnected");
     customer.start(front.address());
-    ASSERT_TRUE(gate.wait_entered());
+    ASSERT_TRUE(gate.wait_reached());
     ASSERT_EQ(customer.send_login(), 0);
     ASSERT_TRUE(reconnecting(front, [&] { return front.tcp().accepted() == 2 && front.tcp().subscription(DIALOG); }));
     ASSERT_EQ(customer->ReqGetConnectionInfo(5), 0);
@@ -256,7 +224,7 @@ TEST(Survival, ReturnsReceivedBeforeALossAreHeardEvenIfTheNextLoginWouldSkipThem
     ASSERT_TRUE(customer.log_in(front));
     Gate gate(customer, "OnRtnOrder");
     for (int number = 1; number <= 250; ++number) front.push("RtnOrder", {{"OrderRef", number}});
-    ASSERT_TRUE(gate.wait_entered());
+    ASSERT_TRUE(gate.wait_reached());
     ASSERT_TRUE(eventually([&] { return front.tcp().unsent() == 0; }));
     front.tcp().door(Door::REFUSE);
     front.tcp().cut();
@@ -269,7 +237,7 @@ TEST(Survival, ReturnsReceivedBeforeALossAreHeardEvenIfTheNextLoginWouldSkipThem
 
     gate.open();
     ASSERT_TRUE(customer.wait("OnFrontDisconnected"));
-    EXPECT_EQ(returns(customer), one_to(250));
+    EXPECT_EQ(returns(customer), from_to(1, 250));
     front.tcp().door(Door::OPEN);
     ASSERT_TRUE(customer.wait_hurried("OnRspGetConnectionInfo"));
     EXPECT_TRUE(front.requests("ReqOrderInsert").empty());
@@ -280,10 +248,11 @@ TEST(Survival, OldNewsOfAFailedConnectLeavesAGoodConnectionAlone) {
     TradingFront spare;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front, front.address() + "," + spare.address()));
+    ASSERT_TRUE(front.query().wait_logins(1));
     Gate gate(customer, "OnFrontDisconnected");
     front.tcp().door(Door::REFUSE);
     front.tcp().cut();
-    ASSERT_TRUE(gate.wait_entered());
+    ASSERT_TRUE(gate.wait_reached());
     for (int i = 0; i < 3; ++i, std::this_thread::sleep_for(20ms)) Clock::advance(SECOND);
     front.tcp().door(Door::OPEN);
     ASSERT_TRUE(reconnecting(front, [&] { return front.tcp().subscription(DIALOG).has_value(); }));
@@ -336,7 +305,7 @@ TEST(Survival, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
         front.push("RtnOrder", {{"OrderRef", 2}});
         ASSERT_TRUE(reconnecting(front, [&] { return customer.count("OnRtnOrder") >= 2; }));
         customer.release();
-        EXPECT_EQ(returns(customer), one_to(2));
+        EXPECT_EQ(returns(customer), from_to(1, 2));
         const std::vector<Call> losses = customer.calls("OnFrontDisconnected");
         EXPECT_EQ(losses.empty() ? 0 : losses.front().error_id, each.reason);
     }
@@ -517,7 +486,7 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
         customer.release();
         std::ranges::copy(returns(customer), std::back_inserter(heard));
     }
-    EXPECT_EQ(heard, one_to(50));
+    EXPECT_EQ(heard, from_to(1, 50));
     EXPECT_TRUE(eventually([&] { return entries("/proc/self/task") == threads; }));
     EXPECT_TRUE(eventually([&] { return entries("/proc/self/fd") == descriptors; }));
 }
