@@ -81,8 +81,7 @@ void round_trips(const Rhythm& rhythm, const char* p50_goal, const char* p99_goa
         Client client(server, rhythm.spin);
         rhythm.play(ours, [&] { return client.trip(); });
     }
-    compare("round trip, p50", ours.percentile(50), raw.percentile(50), p50_goal);
-    compare("round trip, p99", ours.percentile(99), raw.percentile(99), p99_goal);
+    compare_round_trips(ours, raw, p50_goal, p99_goal);
 }
 
 void stream() {

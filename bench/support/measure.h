@@ -67,6 +67,14 @@ inline void compare(const char* what, double ours, double raw, const char* goal 
     std::printf("  %-44s %10.3f x      %-9s (%.2f against %.2f us)\n", what, ours / raw, goal, ours, raw);
 }
 
+/// Every thread on the road adds its interrupts. Where they hit one trip in a hundred, p99 tells of the machine, and
+/// p95 of the library.
+inline void compare_round_trips(Samples& ours, Samples& raw, const char* p50_goal, const char* p99_goal) {
+    compare("round trip, p50", ours.percentile(50), raw.percentile(50), p50_goal);
+    compare("round trip, p95", ours.percentile(95), raw.percentile(95));
+    compare("round trip, p99", ours.percentile(99), raw.percentile(99), p99_goal);
+}
+
 struct Section {
     std::string_view name;
     void (*run)();

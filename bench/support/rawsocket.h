@@ -69,8 +69,8 @@ struct Rhythm {
     }
 };
 
-constexpr Rhythm SPINNING{true, 10, 10'000};
-constexpr Rhythm SLEEPING{false, 5, 60};
+constexpr Rhythm SPINNING{true, 100, 2'000};
+constexpr Rhythm SLEEPING{false, 20, 20};
 
 inline void raw_ping_pong(const Rhythm& rhythm, std::size_t request_size, std::size_t answer_size, Samples& samples) {
     const front::Port port;

@@ -135,8 +135,7 @@ void round_trips(const Rhythm& rhythm, const char* p50_goal, const char* p99_goa
         front.reset();
         raw_ping_pong(rhythm, request_size, answer_size, raw);
     }
-    compare("order to answer, p50", ours.percentile(50), raw.percentile(50), p50_goal);
-    compare("order to answer, p99", ours.percentile(99), raw.percentile(99), p99_goal);
+    compare_round_trips(ours, raw, p50_goal, p99_goal);
 }
 
 void calls() {
