@@ -14,7 +14,8 @@ public:
 };
 
 /// Hears of a connection's life, on the reactor's thread: a session hears it from its channel and tells its upper
-/// session. A notification is the last thing that its sender does, so it may close, reopen or delete the sender.
+/// session. A notification is the last thing that its sender does, so it may close, reopen or delete the sender;
+/// only the `on_disconnected` that a destructor causes must leave the sender alone.
 class VazuClientSession {
 public:
     explicit VazuClientSession(ChannelReactor* reactor, VazuClientSession* upper = nullptr)
