@@ -9,6 +9,7 @@ class Channel {
 public:
     /// What `send` returns.
     enum SendResult : int {
+        SEND_NONE = 1,      ///< nothing now; ask again in the next pass
         SEND_BUSY = 0,      ///< it sent something or has more: the reactor does not sleep
         SEND_BLOCKED = -1,  ///< call again when the descriptor is writable
         SEND_IDLE = -2,     ///< disable the channel until a `ChannelInformer` or `enable_channel` enables it
@@ -21,6 +22,11 @@ public:
 
     /// Once in every pass while the channel is enabled.
     virtual int send() = 0;
+
+    /// The one call that comes on another thread: on the one that has just committed, while the reactor sleeps and is
+    /// kept from waking. It may write to the descriptor, which saves the package the wait for a sleeping thread, but
+    /// must leave all else to the `send` that follows: no closing, no notification, no use of the reactor.
+    virtual void send_early() {}
 
     /// `write_fd` is the descriptor while something waits to be sent, else 0. The reactor asks after disabling the
     /// channel, so that no commit slips between `send` and the flag.

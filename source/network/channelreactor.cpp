@@ -20,6 +20,7 @@ ChannelReactor::ChannelReactor(const char* name, unsigned timeout_ms, Micros spi
       timeout_ms_(timeout_ms),
       spin_window_(spin_window),
       epoll_fd_(own_descriptor(epoll_create1(EPOLL_CLOEXEC))) {
+    turn_.lock();
     if (epoll_fd_ == 0 || inform_channel_.get_fd() == 0) fail();
     watch(&inform_channel_, EPOLL_CTL_ADD, false);
 }
@@ -59,7 +60,8 @@ int ChannelReactor::on_event(int code, void* param) {
 
 void ChannelReactor::handle_unit() {
     const Micros now = Clock::monotonic();
-    const bool drowsy = timeout_ms_ != 0 && now > spin_deadline_;
+    spinning_ = timeout_ms_ == 0 || now <= spin_deadline_;
+    const bool drowsy = !spinning_;
     if (drowsy) asleep_ = true;
 
     const bool worked = run_phases(now);
@@ -109,8 +111,11 @@ bool ChannelReactor::send_channels() {
 
 bool ChannelReactor::poll_channels(int timeout_ms) {
     epoll_event events[64];
+    if (timeout_ms != 0) turn_.unlock();
     const int count = epoll_fd_ == 0 ? 0 : epoll_wait(epoll_fd_, events, std::size(events), failed_ ? 0 : timeout_ms);
-    if (count < 0 && errno != EINTR) fail();
+    const bool broken = count < 0 && errno != EINTR;
+    if (timeout_ms != 0) turn_.lock();
+    if (broken) fail();
     if (count <= 0) {
         if (failed_ && timeout_ms != 0) sleep(timeout_ms_);
         return false;

@@ -38,6 +38,17 @@ public:
     /// Any thread: the reactor makes another pass and spins. Without `now`, one that sleeps already sleeps on.
     void wake_up(bool now) final;
 
+    /// Any thread: calls the channel's `send_early` if the reactor is sleeping.
+    void offer_turn(Channel* channel) {
+        if (!asleep_ || !turn_.try_lock()) return;
+        channel->send_early();
+        turn_.unlock();
+    }
+
+    /// On its thread: false in a pass after which it may sleep. While it spins, a channel that looks at its flows in
+    /// every pass finds a package sooner than one that must be enabled first.
+    bool is_spinning() const { return spinning_; }
+
 protected:
     int on_event(int code, void* param) override;
     void handle_unit() override;
@@ -58,18 +69,21 @@ private:
     int epoll_fd_;
     bool failed_ = false;
     Micros spin_deadline_ = 0;
+    bool spinning_ = false;
     WalkList<Channel> channels_;
 
     // Sequentially consistent, like what the last pass looks at. Writers read it for every package.
     alignas(CACHE_LINE) std::atomic<bool> asleep_{false};
+    SpinLock turn_;  // held by the reactor at all times but in its sleep
 };
 
 /// Given to the readers of the flows that a channel sends: a commit enables the channel and wakes its reactor.
-class ChannelInformer final : public Inform {
+class alignas(CACHE_LINE) ChannelInformer final : public Inform {
 public:
     ChannelInformer(ChannelReactor* reactor, Channel* channel) : reactor_(reactor), channel_(channel) {}
 
     void wake_up(bool now) override {
+        reactor_->offer_turn(channel_);
         if (channel_->disabled_) channel_->disabled_ = false;
         reactor_->wake_up(now);
     }

@@ -113,6 +113,7 @@ int TcpVazuClientChannel::close(int reason) {
 
     framer_.reset();
     half_sent_.clear();
+    send_failure_ = 0;
     control_flow_.clear(0);
     pub_items_.front().reader->reset();
     for (PubItem& item : std::span(pub_items_).subspan(1)) item.reader.reset();
@@ -219,7 +220,7 @@ int TcpVazuClientChannel::on_control(const Header& package) {
 // ---- Sending
 
 bool TcpVazuClientChannel::is_available() {
-    return !half_sent_.empty() ||
+    return send_failure_ != 0 || !half_sent_.empty() ||
            std::ranges::any_of(pub_items_, [](PubItem& item) { return item.reader && item.reader->is_available(); });
 }
 
@@ -232,18 +233,24 @@ void TcpVazuClientChannel::get_fd(int& read_fd, int& write_fd) {
 int TcpVazuClientChannel::send() {
     if (!connected_) return continue_connect(false);
     if (sub_req_due_) send_sub_req();
-    if (!is_available()) return SEND_IDLE;
+    if (!is_available()) return reactor_->is_spinning() ? SEND_NONE : SEND_IDLE;
 
-    if (const int reason = transmit()) {
+    send_early();
+    if (const int reason = send_failure_) {
         // The peer may have answered before it went away.
         for (bool more = true; more && receive(more) == 0;) {
         }
         close(reason);
         return SEND_BUSY;
     }
-    last_send_ = Clock::monotonic();
     for (PubItem& item : pub_items_) item.flow->prepare();
     return SEND_BUSY;
+}
+
+void TcpVazuClientChannel::send_early() {
+    if (!connected_ || send_failure_ != 0) return;
+    send_failure_ = transmit();
+    last_send_ = Clock::monotonic();
 }
 
 int TcpVazuClientChannel::transmit() {
@@ -268,6 +275,7 @@ int TcpVazuClientChannel::transmit(FlowReader& reader) {
     const std::span<const char> bytes = get_encrypt() ? encrypt_package(batch) : batch;
     std::size_t written;
     if (const int reason = write(bytes, written)) return reason;
+    if (answer_reader_ && &reader != pub_items_.front().reader.get()) answer_reader_->wake_up(true);
     if (written == bytes.size()) return 0;
 
     std::size_t boundary = 0;

@@ -47,6 +47,10 @@ public:
     void subscribe(VazuFlow* flow) override;
     bool is_subscribed(std::uint16_t flow_id) { return get_sub_item(flow_id) != nullptr; }
 
+    /// `reader` is woken right after a published flow was sent from: the thread that will read the answer then gets up
+    /// while the request travels, and not only when the answer is there.
+    void wake_after_send(Inform* reader) { answer_reader_ = reader; }
+
     /// Sends a heartbeat unless something was sent within the last second.
     void send_heart_beat();
 
@@ -64,6 +68,7 @@ public:
 
     int recv() override;
     int send() override;
+    void send_early() override;
     int get_fd() override { return socket_.get_fd(); }
     void get_fd(int& read_fd, int& write_fd) override;
     void joined_reactor() override;
@@ -102,6 +107,7 @@ private:
     bool connected_ = false;
     Micros last_send_ = 0;
     Micros last_recv_ = 0;
+    Inform* answer_reader_ = nullptr;
     ChannelInformer informer_;
 
     PackageFramer framer_;
@@ -112,6 +118,7 @@ private:
     std::vector<PubItem> pub_items_;  // the control flow first
     std::size_t turn_ = 0;            // the item that is served next
     std::vector<char> scrambled_;
+    int send_failure_ = 0;  // the reason that the reactor is to close with
 
     // The rest of a package that the socket took only in part. Kept here, every reader always stands between packages,
     // so flows can take turns, be asked for again or begin to be scrambled at any moment.

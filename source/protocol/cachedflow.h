@@ -19,7 +19,8 @@ public:
     virtual void on_write(int number, std::span<const char> message) = 0;
 };
 
-/// Hears of every message that a reader takes, on the reader's thread.
+/// Hears of every message that a reader takes, on the thread that takes it: for a TCP channel that may be the
+/// writer's, inside its commit.
 class FlowReadCallback {
 public:
     virtual ~FlowReadCallback() = default;

@@ -11,7 +11,9 @@ enum SessionEvent { CONNECTED, LOST, WRONG_CONNECT };
 
 UserApiSession::UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile,
                                Events events)
-    : ClientSession(reactor, std::move(front), encrypt), profile_(profile), events_(events) {}
+    : ClientSession(reactor, std::move(front), encrypt), profile_(profile), events_(events) {
+    get_channel()->wake_after_send(events.reactor);
+}
 
 UserApiSession::~UserApiSession() {
     stop();

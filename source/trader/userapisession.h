@@ -31,7 +31,7 @@ public:
     /// Where the session tells of its connection, with the codes that follow `first_code` in this order:
     /// connected (parameter: the connection's run of the dialog flow), lost (the reason), a connect failed.
     struct Events {
-        Reactor* reactor;
+        ChannelReactor* reactor;
         Handler* handler;
         int first_code;
     };

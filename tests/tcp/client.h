@@ -41,13 +41,15 @@ public:
     struct Options {
         KeloBase::NetworkProfile profile = {};
         bool recycle_requests = true;
+        KeloBase::FlowReadCallback* on_sent = nullptr;
     };
 
     Client() : Client(Options()) {}
     explicit Client(Options options)
         : VazuClientSession(nullptr),
           reactor(nullptr, 1, 100, options.profile),
-          requests(DIALOG, 64 * 1024, 64 * 1024, nullptr, 0, options.recycle_requests) {
+          requests(DIALOG, 64 * 1024, 64 * 1024, nullptr, 0, options.recycle_requests),
+          on_sent_(options.on_sent) {
         reactor.create();
         make_session();
     }
@@ -61,7 +63,7 @@ public:
 
     void make_session() {
         session = std::make_unique<KeloBase::TcpVazuClientSession>(&reactor, this);
-        session->publish(&requests);
+        session->publish(&requests, on_sent_);
         session->subscribe(&answers);
         session->subscribe(&returns);
     }
@@ -189,6 +191,7 @@ private:
         if (hook_ && event.starts_with(hooked_event_)) std::exchange(hook_, nullptr)();
     }
 
+    KeloBase::FlowReadCallback* const on_sent_;
     KeloBase::VazuFlowWriter writer_{&requests};
     KeloBase::KeloSem timer_fired_;
     Events events_;

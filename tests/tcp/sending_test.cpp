@@ -1,4 +1,6 @@
 #include <algorithm>
+#include <atomic>
+#include <thread>
 
 #include "tcp/client.h"
 
@@ -41,6 +43,30 @@ TEST(Sending, ARequestForWhatWasGivenUpIsIgnored) {
     server.publish(DIALOG, body(1));
     ASSERT_EQ(Client::read(client.answer_reader, 1).size(), 1u);
     client.send(sent.emplace_back(body(100)));
+    ASSERT_TRUE(server.wait_data(sent.size()));
+    EXPECT_TRUE(are_in_order(server.data(), sent));
+}
+
+// Pauses around the length of the spin window let writer and reactor meet at every point of its falling asleep.
+TEST(Sending, TheWriterSendsWhileTheReactorSleepsAndTheyNeverGetInEachOthersWay) {
+    struct Counter final : KeloBase::FlowReadCallback {
+        void on_read(int, std::span<const char>) override { ++(std::this_thread::get_id() == writer ? own : others); }
+        const std::thread::id writer = std::this_thread::get_id();
+        std::atomic<int> own{0}, others{0};
+    } taken;
+    QuietServer server;
+    Client client({.on_sent = &taken});
+    client.connect(server);
+
+    Packages sent;
+    ASSERT_TRUE(eventually([&] {
+        for (int pause = 0; pause < 300; ++pause) {
+            for (const Micros end = Clock::monotonic() + pause; Clock::monotonic() < end;) continue;
+            if (pause % 7 == 0) server.publish(PRIVATE, body(pause));
+            client.send(sent.emplace_back(body(static_cast<int>(sent.size()))));
+        }
+        return taken.own >= 100 && taken.others >= 100;
+    }));
     ASSERT_TRUE(server.wait_data(sent.size()));
     EXPECT_TRUE(are_in_order(server.data(), sent));
 }
