@@ -1,18 +1,12 @@
 #include "trader/crtt.h"
 
+#include <algorithm>
 #include <unordered_map>
 #include <utility>
 
 #include "base/text.h"
 
 namespace KeloBase {
-
-CRtt::CRtt() {
-    // Written inside the customer's order call, so its pages are fetched now.
-    requests_.resize(MOST_POINTS);
-    requests_.clear();
-    reserve_points();
-}
 
 // Only address space, until points come.
 void CRtt::reserve_points() {
@@ -32,24 +26,21 @@ void CRtt::add(std::vector<Points::Point>& points, std::string_view order_sys_id
     if (points.size() < MOST_POINTS) points.push_back(make_point(order_sys_id, now));
 }
 
-std::optional<std::uint32_t> CRtt::take_request() {
-    if (answered_ == requested_) return std::nullopt;
+void CRtt::set_rsp_point(char exchange_id, std::string_view order_sys_id, Micros now) {
+    if (answered_ == requested_) return;
     const std::uint32_t number = answered_++;
-    if (first_open_ == requests_.size() || requests_[first_open_].number != number) return std::nullopt;
-    return requests_[first_open_++].time;
-}
-
-void CRtt::set_rsp_point(std::uint32_t request_time, char exchange_id, std::string_view order_sys_id, Micros now) {
-    points_.answers_.push_back({make_point(order_sys_id, now), exchange_id, request_time});
+    if (first_open_ == stored_ || requests_[first_open_].number != number) return;
+    points_.answers_.push_back({make_point(order_sys_id, now), exchange_id, requests_[first_open_++].time});
 }
 
 void CRtt::shift() {
     answered_ = requested_;
-    first_open_ = requests_.size();
+    first_open_ = stored_;
 }
 
 CRtt::Points CRtt::reset() {
-    requests_.erase(requests_.begin(), requests_.begin() + static_cast<std::ptrdiff_t>(std::exchange(first_open_, 0)));
+    std::shift_left(requests_.data(), requests_.data() + stored_, static_cast<std::ptrdiff_t>(first_open_));
+    stored_ -= std::exchange(first_open_, 0);
     Points points = std::exchange(points_, {});
     reserve_points();
     return points;

@@ -1,8 +1,8 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
-#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -15,8 +15,8 @@ namespace KeloBase {
 /// The latency points of a session's orders, until the front collects them. The n-th answer is taken to belong to the
 /// n-th request, and returns find their order by `OrderSysID`.
 ///
-/// The owner's lock guards `set_req_point`, `take_request`, `shift` and `reset`. All but `set_req_point` belong to one
-/// thread, which stores its points without the lock: it may have to wait for a fresh page, and no order shall with it.
+/// The owner's lock guards `set_req_point`, `shift` and `reset`. All but `set_req_point` belong to one thread, which
+/// stores its points without that lock: an answer is just when the customer sends the next order.
 class CRtt {
 public:
     /// Of each kind; more are dropped until the next `reset`.
@@ -47,17 +47,17 @@ public:
         std::vector<Point> accepted_;
     };
 
-    CRtt();
+    CRtt() { reserve_points(); }
 
     void set_req_point(Micros now) {
-        if (requests_.size() < MOST_POINTS) requests_.push_back({requested_, static_cast<std::uint32_t>(now)});
-        ++requested_;
+        const std::uint32_t number = requested_.load(std::memory_order_relaxed);
+        if (const std::size_t stored = stored_.load(std::memory_order_relaxed); stored < MOST_POINTS) {
+            requests_[stored] = {number, static_cast<std::uint32_t>(now)};
+            stored_.store(stored + 1, std::memory_order_release);
+        }
+        requested_.store(number + 1, std::memory_order_release);
     }
-
-    /// For an answer: the time of its request, unless that point was dropped or there was no request.
-    std::optional<std::uint32_t> take_request();
-    void set_rsp_point(std::uint32_t request_time, char exchange_id, std::string_view order_sys_id, Micros now);
-
+    void set_rsp_point(char exchange_id, std::string_view order_sys_id, Micros now);
     void set_unknow_point(std::string_view order_sys_id, Micros now) { add(points_.unknown_, order_sys_id, now); }
     void set_accept_point(std::string_view order_sys_id, Micros now) { add(points_.accepted_, order_sys_id, now); }
 
@@ -77,13 +77,16 @@ private:
     static void add(std::vector<Points::Point>& points, std::string_view order_sys_id, Micros now);
     void reserve_points();
 
-    // Counted also while points are dropped, so that pairing stays right afterwards.
-    std::uint32_t requested_ = 0;
-    std::uint32_t answered_ = 0;
+    // Written inside the customer's order call, so its pages are fetched beforehand.
+    std::vector<Request> requests_ = std::vector<Request>(MOST_POINTS);
+    std::atomic<std::size_t> stored_{0};
 
-    std::vector<Request> requests_;
+    // Counted also while points are dropped, so that pairing stays right afterwards.
+    std::atomic<std::uint32_t> requested_{0};
+    alignas(CACHE_LINE) std::uint32_t answered_ = 0;
+
     std::size_t first_open_ = 0;  // in `requests_`
-    alignas(CACHE_LINE) Points points_;
+    Points points_;
 };
 
 }  // namespace KeloBase

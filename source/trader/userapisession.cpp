@@ -202,11 +202,7 @@ void UserApiSession::shift_rtt() {
 }
 
 void UserApiSession::set_rsp_point(char exchange_id, std::string_view order_sys_id) {
-    const Micros now = Clock::monotonic();
-    std::unique_lock lock(mutex_);
-    const auto request_time = rtt_.take_request();
-    lock.unlock();
-    if (request_time) rtt_.set_rsp_point(*request_time, exchange_id, order_sys_id, now);
+    rtt_.set_rsp_point(exchange_id, order_sys_id, Clock::monotonic());
 }
 
 void UserApiSession::set_status_point(char order_status, std::string_view order_sys_id) {

@@ -139,11 +139,12 @@ private:
     int acknowledged_ = -1;
     Endpoint local_;
     std::array<CCommFlux, WINDOWS + 1> windows_;  // the last never has a limit
-    CRtt rtt_;
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
     enum class Logout { none, expected, overtaken_by_login } logout_ = Logout::none;
     VazuFlowWriter* udp_writer_ = nullptr;  // while that channel is open; changed only by the reactor
+
+    CRtt rtt_;  // partly under the mutex
 
     // The reactor's.
     std::unique_ptr<UdpRequestChannel> udp_;

@@ -11,10 +11,6 @@ using namespace KeloBase;
 using Row = std::tuple<std::string, int, int, int>;
 using Rows = std::vector<Row>;
 
-void answer(CRtt& rtt, std::string_view order_sys_id, Micros now) {
-    if (const auto request_time = rtt.take_request()) rtt.set_rsp_point(*request_time, '1', order_sys_id, now);
-}
-
 Rows report(CRtt& rtt) {
     Rows rows;
     for (const VazuApiIndexField& row : rtt.reset().report()) {
@@ -28,21 +24,21 @@ TEST(CRtt, KeepsSoManyOrdersAndPairsRightAfterMore) {
     constexpr int KEPT = 99'999, SENT = KEPT + 10, ANSWERED = KEPT + 5;
     CRtt rtt;
     for (int n = 1; n <= SENT; ++n) rtt.set_req_point(n);
-    for (int n = 1; n <= ANSWERED; ++n) answer(rtt, std::to_string(n), 3 * n);
+    for (int n = 1; n <= ANSWERED; ++n) rtt.set_rsp_point('1', std::to_string(n), 3 * n);
     const Rows rows = report(rtt);
     ASSERT_EQ(rows.size(), std::size_t{KEPT});
     EXPECT_EQ(rows.back(), Row("99999", 2 * KEPT, 0, 0));
 
     rtt.set_req_point(SENT + 1);
-    for (int n = ANSWERED + 1; n <= SENT + 1; ++n) answer(rtt, std::to_string(n), 3 * n);
+    for (int n = ANSWERED + 1; n <= SENT + 1; ++n) rtt.set_rsp_point('1', std::to_string(n), 3 * n);
     EXPECT_EQ(report(rtt), (Rows{{std::to_string(SENT + 1), 2 * (SENT + 1), 0, 0}}));
 }
 
 TEST(CRtt, AnAnswerWithoutARequestShiftsNothing) {
     CRtt rtt;
-    answer(rtt, "stray", 5);
+    rtt.set_rsp_point('1', "stray", 5);
     rtt.set_req_point(10);
-    answer(rtt, "A", 17);
+    rtt.set_rsp_point('1', "A", 17);
     EXPECT_EQ(report(rtt), (Rows{{"A", 7, 0, 0}}));
 }
 
@@ -50,7 +46,7 @@ TEST(CRtt, FiguresAreRightWhereTheTimeOutgrows32Bits) {
     constexpr Micros EDGE = Micros{3} << 32;
     CRtt rtt;
     rtt.set_req_point(EDGE - 5);
-    answer(rtt, "A", EDGE + 1);
+    rtt.set_rsp_point('1', "A", EDGE + 1);
     rtt.set_unknow_point("A", EDGE + 2);
     rtt.set_accept_point("A", EDGE + 3);
     EXPECT_EQ(report(rtt), (Rows{{"A", 6, 7, 8}}));
