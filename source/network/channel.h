@@ -11,13 +11,13 @@ public:
     enum SendResult : int {
         SEND_NONE = 1,      ///< nothing now; ask again in the next pass
         SEND_BUSY = 0,      ///< it sent something or has more: the reactor does not sleep
-        SEND_BLOCKED = -1,  ///< call again when the descriptor is writable
+        SEND_BLOCKED = -1,  ///< call again when the descriptor may be writable
         SEND_IDLE = -2,     ///< disable the channel until a `ChannelInformer` or `enable_channel` enables it
     };
 
     virtual ~Channel() = default;
 
-    /// The descriptor is readable, or has failed. The result is not used.
+    /// The descriptor is readable or has failed, or the reactor never sleeps and just tries. The result is not used.
     virtual int recv() = 0;
 
     /// Once in every pass while the channel is enabled.

@@ -69,10 +69,12 @@ void ChannelReactor::handle_unit() {
 
     if (drowsy && !worked && !traffic && asleep_ && is_running()) {
         traffic = poll_channels(sleep_time());
-    } else if (!channels_.empty()) {
+    } else if (channels_.empty()) {
+        if (!worked) cpu_relax();
+    } else if (timeout_ms_ == 0) {
+        channels_.walk([](Channel* channel) { channel->recv(); });
+    } else {
         traffic |= poll_channels(0);
-    } else if (!worked) {
-        cpu_relax();
     }
 
     const bool woken = drowsy && !asleep_.exchange(false);
@@ -138,6 +140,7 @@ int ChannelReactor::sleep_time() const {
 }
 
 void ChannelReactor::watch(Channel* channel, int operation, bool writable) {
+    if (timeout_ms_ == 0) return;
     channel->awaits_writable_ = writable;
     if (epoll_fd_ == 0 || channel->get_fd() <= 0) return;
     epoll_event event{};

@@ -19,7 +19,8 @@ namespace KeloBase {
 /// through an event or a flow that informs this reactor: nothing is found by waiting.
 class ChannelReactor : public Reactor, public Inform {
 public:
-    /// With `timeout_ms` 0 it never sleeps. Any other value is only the pause between passes when epoll has failed.
+    /// With `timeout_ms` 0 it never sleeps, and reads every channel in every pass without asking epoll first: the
+    /// fastest way for a few channels. Any other value is only the pause between passes when epoll has failed.
     ChannelReactor(const char* name, unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile = {});
 
     /// Does not delete the channels.
