@@ -1,5 +1,7 @@
 // The shared library traderapi, as a customer uses it, beside the raw socket. Give section names to run only those.
 
+#include <fcntl.h>
+
 #include <atomic>
 #include <cstring>
 #include <filesystem>
@@ -181,10 +183,24 @@ double let_go(front::Server& server, Customer& customer, int count) {
     return count / (now() - start);
 }
 
+/// Millions a second of bare writes of a position. Every return needs one, so this is the most that the machine allows.
+double raw_positions(int count) {
+    const TemporaryFolder folder;
+    const int fd = open((std::filesystem::path(folder.path()) / "raw").c_str(), O_RDWR | O_CREAT, 0600);
+    const char position[13] = {};
+    const double start = now();
+    for (int i = 0; i < count; ++i) require(pwrite(fd, position, sizeof position, 0) > 0, "a position is written");
+    const double rate = count / (now() - start);
+    close(fd);
+    return rate;
+}
+
 void returns() {
     constexpr int COUNT = 300'000;
     Samples rates;
+    Samples raw;
     for (int round = 0; round < 5; ++round) {
+        raw.add(raw_positions(COUNT));
         Front front(true, false);
         Customer customer(front, true);
         const front::Bytes body = front.body("RtnOrder", front.record("RtnOrder").set("OrderStatus", '2').bytes());
@@ -193,6 +209,7 @@ void returns() {
         rates.add(let_go(front.tcp(), customer, COUNT));
     }
     print("into callbacks and the file, best of five", rates.percentile(100), "M/s", ">= 0.7");
+    print("against bare writes of the position", rates.percentile(100) / raw.percentile(100), "x");
 }
 
 /// Has the front make the answer to an order query, and hold it back.
