@@ -266,7 +266,12 @@ TEST(Survival, OldNewsOfAFailedConnectLeavesAGoodConnectionAlone) {
 
 // ---- Fronts that misbehave
 
-TEST(Survival, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
+// Threads that sleep and threads that spin read their sockets in different ways.
+struct EitherMode : testing::TestWithParam<char> {};
+INSTANTIATE_TEST_SUITE_P(Survival, EitherMode, testing::Values('0', '2'),
+                         [](const auto& each) { return each.param == '0' ? "Sleeping" : "Spinning"; });
+
+TEST_P(EitherMode, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
     struct Case {
         const char* name;
         std::function<void(TradingFront&)> misbehave;
@@ -296,7 +301,7 @@ TEST(Survival, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
         TradingFront front;
-        Customer customer;
+        Customer customer({.mode = GetParam()});
         ASSERT_TRUE(customer.log_in(front));
         front.push("RtnOrder", {{"OrderRef", 1}});
         ASSERT_TRUE(customer.wait("OnRtnOrder"));
@@ -309,6 +314,17 @@ TEST(Survival, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
         const std::vector<Call> losses = customer.calls("OnFrontDisconnected");
         EXPECT_EQ(losses.empty() ? 0 : losses.front().error_id, each.reason);
     }
+}
+
+TEST_P(EitherMode, FrontsThatRefuseOrIgnoreAConnectArePassedOver) {
+    TradingFront refusing, stalling, front;
+    refusing.tcp().door(Door::REFUSE);
+    stalling.tcp().door(Door::STALL);
+    Customer customer({.mode = GetParam()});
+    customer.start(refusing.address() + "," + stalling.address() + "," + front.address());
+    ASSERT_TRUE(hurry([&] { return customer.count("OnRspUserLogin") > 0; }, 60s));
+    front.push("RtnOrder");
+    EXPECT_TRUE(customer.wait("OnRtnOrder"));
 }
 
 TEST(Survival, AFrontThatAcceptsAndClosesAtOnceIsTriedUntilItServes) {
