@@ -99,7 +99,7 @@ public:
         Packages sent;
         do {
             for (int i = 0; i < 200; ++i) send(sent.emplace_back(body(static_cast<int>(sent.size()), 4001)));
-        } while (eventually([&] { return !has_unsent(); }, std::chrono::milliseconds(50)));
+        } while (eventually([&] { return !has_unsent(); }, std::chrono::milliseconds(50)) || has_room());
         return sent;
     }
 
@@ -172,6 +172,12 @@ private:
         ASSERT_TRUE(server.wait_accepted(connection));
         ASSERT_TRUE(server.wait_subscribed(DIALOG) && server.wait_subscribed(PRIVATE));
         settle();
+    }
+
+    bool has_room() {
+        bool room = false;
+        reactor.call([&] { room = session->get_channel()->get_socket()->send_avaliable(0) > 0; });
+        return room;
     }
 
     void on_connected() override { note("up"); }

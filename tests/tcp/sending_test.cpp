@@ -153,6 +153,7 @@ TEST_P(FullSocket, HoldsNothingUpAndLosesNothing) {
 TEST_P(FullSocket, ScramblingByThePeerBeginsWithAWholePackage) {
     server.scramble(true);
     round_trip();
+    client.send(sent.emplace_back(body(1)));  // the system may have found room for all the others meanwhile
     drain();
     const std::vector<Package> data = server.data();
     ASSERT_TRUE(are_in_order(data, sent));

@@ -307,6 +307,7 @@ TEST_P(EitherMode, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
         ASSERT_TRUE(customer.wait("OnRtnOrder"));
 
         each.misbehave(front);
+        ASSERT_TRUE(each.reason == 0 || customer.wait("OnFrontDisconnected"));  // or a heartbeat may find it first
         front.push("RtnOrder", {{"OrderRef", 2}});
         ASSERT_TRUE(reconnecting(front, [&] { return customer.count("OnRtnOrder") >= 2; }));
         customer.release();
