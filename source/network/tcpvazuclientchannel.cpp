@@ -243,6 +243,8 @@ int TcpVazuClientChannel::send() {
         close(reason);
         return SEND_BUSY;
     }
+    // Sending comes first: it gives segments back too, and much faster than the system makes new ones.
+    if (is_available()) return SEND_BUSY;
     for (PubItem& item : pub_items_) item.flow->prepare();
     return SEND_BUSY;
 }
