@@ -4,7 +4,7 @@
 
 namespace KeloBase {
 
-/// A descriptor that a `ChannelReactor` polls. Everything but the scramble flag is for the reactor's thread.
+/// A descriptor that a `ChannelReactor` polls. All but `send_early` and the scramble flag is for its thread.
 class Channel {
 public:
     /// What `send` returns.
