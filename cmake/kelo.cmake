@@ -21,10 +21,19 @@ endif()
 
 find_package(Threads REQUIRED)
 
-# Adds every source file of the current folder to a target.
+# Adds every source file of the current folder, and of those below it, to a target.
 function(kelo_room target)
-    file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+    file(GLOB_RECURSE sources CONFIGURE_DEPENDS *.cpp)
     target_sources(${target} PRIVATE ${sources})
+endfunction()
+
+# Enters every folder of the current one that has a CMakeLists.txt.
+function(kelo_subrooms)
+    file(GLOB rooms CONFIGURE_DEPENDS */CMakeLists.txt)
+    foreach(room ${rooms})
+        get_filename_component(folder ${room} DIRECTORY)
+        add_subdirectory(${folder})
+    endforeach()
 endfunction()
 
 # kelo_test(NAME [THREADED] [SOURCES file...] LIBS target...)

@@ -8,7 +8,7 @@
 
 #include "front/server.h"
 #include "measure.h"
-#include "network/tcpvazuclientsession.h"
+#include "network/tcp/tcpvazuclientsession.h"
 #include "protocol/vazuflowreader.h"
 #include "protocol/vazuflowwriter.h"
 #include "rawsocket.h"

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "network/basesocket.h"
-#include "network/channel.h"
-#include "network/channelreactor.h"
+#include "network/reactor/channel.h"
+#include "network/reactor/channelreactor.h"
+#include "network/socket/basesocket.h"
 #include "protocol/closereason.h"
 #include "protocol/vazuflow.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "network/channelreactor.h"
+#include "network/reactor/channelreactor.h"
 #include "network/vazuchannel.h"
 #include "protocol/vazupackage.h"
 

@@ -5,8 +5,8 @@
 #include <string_view>
 #include <vector>
 
-#include "network/tcpsocket.h"
-#include "network/uri.h"
+#include "network/socket/tcpsocket.h"
+#include "network/socket/uri.h"
 
 namespace KeloBase {
 

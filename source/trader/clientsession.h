@@ -5,7 +5,7 @@
 #include <cstdlib>
 
 #include "base/mutex.h"
-#include "network/tcpvazuclientsession.h"
+#include "network/tcp/tcpvazuclientsession.h"
 #include "protocol/recordtraits.h"
 #include "protocol/vazuflowwriter.h"
 

@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <optional>
 
-#include "network/channelreactor.h"
+#include "network/reactor/channelreactor.h"
 #include "protocol/vazuflowreader.h"
 
 namespace KeloBase {

@@ -5,7 +5,7 @@
 #include <unistd.h>
 
 #include "base/text.h"
-#include "network/descriptor.h"
+#include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 

@@ -9,8 +9,8 @@
 #include <string_view>
 
 #include "base/mutex.h"
-#include "network/channelreactor.h"
-#include "network/nezoapisession.h"
+#include "network/nezo/nezoapisession.h"
+#include "network/reactor/channelreactor.h"
 #include "trader/addresslist.h"
 #include "trader/qryapisession.h"
 #include "trader/tradeleg.h"

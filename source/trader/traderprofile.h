@@ -6,7 +6,7 @@
 #include <span>
 #include <string>
 
-#include "network/networkprofile.h"
+#include "network/reactor/networkprofile.h"
 #include "protocol/vazunode.h"
 #include "records/shared/layouts.h"
 

@@ -6,8 +6,8 @@
 #include <utility>
 #include <vector>
 
-#include "network/multicastvazusession.h"
-#include "network/tcpsocket.h"
+#include "network/socket/tcpsocket.h"
+#include "network/udp/multicastvazusession.h"
 #include "protocol/vazuflowwriter.h"
 
 namespace KeloBase {

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <utility>
 
-#include "network/interfaces.h"
+#include "network/socket/interfaces.h"
 
 namespace KeloBase {
 

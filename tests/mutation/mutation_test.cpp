@@ -9,9 +9,9 @@
 
 #include "front/socket.h"
 #include "mutation/loop.h"
-#include "network/multicastvazusession.h"
-#include "network/nezoapisession.h"
-#include "network/tcpvazuclientsession.h"
+#include "network/nezo/nezoapisession.h"
+#include "network/tcp/tcpvazuclientsession.h"
+#include "network/udp/multicastvazusession.h"
 #include "protocol/received.h"
 #include "protocol/vazuflowreader.h"
 #include "protocol/vazuflowwriter.h"

@@ -1,0 +1,156 @@
+#include "network/reactor/channelreactor.h"
+
+#include <sys/epoll.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <climits>
+#include <iterator>
+#include <span>
+#include <utility>
+
+#include "base/runtimeerror.h"
+#include "network/reactor/descriptor.h"
+
+namespace KeloBase {
+
+ChannelReactor::ChannelReactor(const char* name, unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile)
+    : Reactor(name),
+      profile_(profile),
+      timeout_ms_(timeout_ms),
+      spin_window_(spin_window),
+      epoll_fd_(own_descriptor(epoll_create1(EPOLL_CLOEXEC))) {
+    turn_.lock();
+    if (epoll_fd_ == 0 || inform_channel_.get_fd() == 0) fail();
+    watch(&inform_channel_, EPOLL_CTL_ADD, false);
+}
+
+ChannelReactor::~ChannelReactor() {
+    stop();
+    join();
+    close_descriptor(epoll_fd_);
+}
+
+void ChannelReactor::wake_up(bool now) {
+    if (!asleep_ || !(now || is_current())) return;
+    if (asleep_.exchange(false) && !is_current()) inform_channel_.send();
+}
+
+int ChannelReactor::on_event(int code, void* param) {
+    auto* channel = static_cast<Channel*>(param);
+    switch (code) {
+    case EVENT_APPEND_CHANNEL:
+        if (!channels_.add(channel)) break;
+        channel->disabled_ = false;
+        watch(channel, EPOLL_CTL_ADD, false);
+        channel->joined_reactor();
+        break;
+    case EVENT_DELETE_CHANNEL:
+        if (channels_.remove(channel)) watch(channel, EPOLL_CTL_DEL, false);
+        cancel_append(EVENT_APPEND_CHANNEL, channel);
+        break;
+    case EVENT_ENABLE_CHANNEL:
+    case EVENT_DISABLE_CHANNEL:
+        if (channels_.contains(channel)) channel->disabled_ = code == EVENT_DISABLE_CHANNEL;
+        break;
+    default: return Reactor::on_event(code, param);
+    }
+    return 0;
+}
+
+void ChannelReactor::handle_unit() {
+    const Micros now = Clock::monotonic();
+    spinning_ = timeout_ms_ == 0 || now <= spin_deadline_;
+    const bool drowsy = !spinning_;
+    if (drowsy) asleep_ = true;
+
+    const bool worked = run_phases(now);
+    bool traffic = send_channels();
+
+    if (drowsy && !worked && !traffic && asleep_ && is_running()) {
+        traffic = poll_channels(sleep_time());
+    } else if (channels_.empty()) {
+        if (!worked) cpu_relax();
+    } else if (timeout_ms_ == 0) {
+        channels_.walk([](Channel* channel) { channel->recv(); });
+    } else {
+        traffic |= poll_channels(0);
+    }
+
+    const bool woken = drowsy && !asleep_.exchange(false);
+    if (woken || traffic || (worked && (profile_.spins_after_own_work || !drowsy))) {
+        spin_deadline_ = Clock::monotonic() + spin_window_;
+    }
+}
+
+// A last turn for what was committed just before the stop.
+void ChannelReactor::exit_instance() {
+    send_channels();
+    Reactor::exit_instance();
+}
+
+bool ChannelReactor::send_channels() {
+    bool busy = false;
+    channels_.walk([&](Channel* const& channel) {
+        if (channel->disabled_ || channel->awaits_writable_) return;
+        const int result = channel->send();
+        if (!channel || result == Channel::SEND_BUSY) {
+            busy = true;
+        } else if (result == Channel::SEND_BLOCKED) {
+            watch(channel, EPOLL_CTL_MOD, true);
+        } else if (result == Channel::SEND_IDLE) {
+            channel->disabled_ = true;
+            int read_fd = 0;
+            int write_fd = 0;
+            channel->get_fd(read_fd, write_fd);
+            if (write_fd == 0) return;
+            channel->disabled_ = false;
+            busy = true;
+        }
+    });
+    return busy;
+}
+
+bool ChannelReactor::poll_channels(int timeout_ms) {
+    epoll_event events[64];
+    if (timeout_ms != 0) turn_.unlock();
+    const int count = epoll_fd_ == 0 ? 0 : epoll_wait(epoll_fd_, events, std::size(events), failed_ ? 0 : timeout_ms);
+    const bool broken = count < 0 && errno != EINTR;
+    if (timeout_ms != 0) turn_.lock();
+    if (broken) fail();
+    if (count <= 0) {
+        if (failed_ && timeout_ms != 0) sleep(timeout_ms_);
+        return false;
+    }
+
+    for (const epoll_event& event : std::span(events, static_cast<std::size_t>(count))) {
+        auto* channel = static_cast<Channel*>(event.data.ptr);
+        if (channel != &inform_channel_ && !channels_.contains(channel)) continue;  // left earlier in this batch
+        if (event.events & EPOLLOUT) watch(channel, EPOLL_CTL_MOD, false);
+        if (event.events & (EPOLLIN | EPOLLERR | EPOLLHUP)) channel->recv();
+    }
+    return true;
+}
+
+int ChannelReactor::sleep_time() const {
+    if (next_timer() == NEVER) return -1;
+    const Micros left = next_timer() - Clock::monotonic();
+    return static_cast<int>(
+        std::clamp<Micros>((left + MILLISECOND - 1) / MILLISECOND, 0, Clock::is_steered() ? 1 : INT_MAX));
+}
+
+void ChannelReactor::watch(Channel* channel, int operation, bool writable) {
+    if (timeout_ms_ == 0) return;
+    channel->awaits_writable_ = writable;
+    if (epoll_fd_ == 0 || channel->get_fd() <= 0) return;
+    epoll_event event{};
+    event.events = writable ? EPOLLIN | EPOLLOUT : EPOLLIN;
+    event.data.ptr = channel;
+    if (epoll_ctl(epoll_fd_, operation, channel->get_fd(), &event) != 0 && operation != EPOLL_CTL_DEL) fail();
+}
+
+void ChannelReactor::fail() {
+    if (!std::exchange(failed_, true)) report_runtime_error("Epoll Failed", 1, "../../source/network/channelreactor");
+}
+
+}  // namespace KeloBase

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <cstddef>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "network/socket/basesocket.h"
+
+namespace KeloBase {
+
+/// One direction of a multicast group: `open`, then `join` to receive or `bind` to send. It never blocks.
+class MulticastSocket final : public BaseSocket {
+public:
+    MulticastSocket();
+
+    using BaseSocket::bind;
+    using BaseSocket::open;
+    bool open() override;
+
+    /// Receives what is sent to (`group`, `port`); unless `source` is null or empty, only from (`source`, `port`).
+    bool join(const char* group, int port, const char* source, const char* interface);
+
+    /// Sends to (`group`, `port`), from (`interface`, `port`). Without an interface the system chooses one.
+    bool bind(const char* group, int port, const char* interface);
+
+    int send(const char* data, std::size_t size) override;
+
+    /// One datagram, cut to `size`; 0 for one from another than the source.
+    int recv(char* buffer, std::size_t size) override;
+
+    /// Reads the local addresses anew; false when there is none.
+    bool get_adapter_info();
+
+    /// The address on which to join: `interface` when it is a local one, else each in turn, loopback last. Null when
+    /// there is none.
+    const char* choose_adapter(const char* interface);
+
+private:
+    std::vector<std::string> adapters_;
+    std::size_t next_adapter_ = 0;
+    std::optional<sockaddr_in> peer_;  // the destination of a sender, the source of a receiver
+};
+
+}  // namespace KeloBase

@@ -1,0 +1,102 @@
+#include "network/reactor/thread.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <string>
+
+#include "network/reactor/reactor.h"
+#include "support/eventually.h"
+
+using namespace KeloBase;
+
+namespace {
+
+struct Worker : Thread {
+    using Thread::Thread;
+
+    void init_instance() override {
+        id = gettid();
+        steps += is_current() ? "init " : "stranger ";
+    }
+    void handle_unit() override {
+        steps += "unit ";
+        if (++units % 2 == 0) stop();
+    }
+    void exit_instance() override { steps += "exit "; }
+
+    int id = 0;
+    int units = 0;
+    std::string steps;
+};
+
+}  // namespace
+
+TEST(Thread, RunsItsStepsInOrderAndCanRunAgain) {
+    Worker worker;
+    EXPECT_NE(worker.join(), 0);
+    for (int life = 0; life < 2; ++life) {
+        ASSERT_EQ(worker.create(), 0);
+        EXPECT_FALSE(worker.is_current());
+        EXPECT_EQ(worker.join(), 0);
+        EXPECT_NE(worker.join(), 0);
+        EXPECT_EQ(std::exchange(worker.steps, ""), "init unit unit exit ");
+    }
+}
+
+TEST(Thread, ALaterThreadWithTheSameHandleIsNotTakenForIt) {
+    Worker worker;
+    worker.create();
+    worker.join();
+    std::thread([&] { EXPECT_FALSE(worker.is_current()); }).join();
+}
+
+TEST(Thread, PrintsItsNameIfItHasOne) {
+    for (std::size_t length : {0u, 128u, 129u}) {
+        Worker worker(std::string(length, 'n').c_str());
+        testing::internal::CaptureStdout();
+        worker.create();
+        worker.join();
+        const std::string line = "thread [" + std::string(128, 'n') + "] [" + std::to_string(worker.id) + "]\n";
+        EXPECT_EQ(testing::internal::GetCapturedStdout(), length == 0 ? "" : line);
+    }
+}
+
+TEST(Thread, AFailedCreationLeavesNothingToWaitFor) {
+    pthread_attr_t usual;
+    pthread_attr_t impossible;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&impossible);
+    pthread_attr_setstacksize(&impossible, std::size_t{1} << 60);
+    pthread_setattr_default_np(&impossible);
+    Reactor reactor;
+    const int result = reactor.create();
+    pthread_setattr_default_np(&usual);
+    pthread_attr_destroy(&impossible);
+    pthread_attr_destroy(&usual);
+
+    ASSERT_NE(result, 0);
+    EXPECT_FALSE(reactor.is_running());
+    EXPECT_NE(reactor.join(), 0);
+    KeloSem sem;
+    reactor.append_event(10000, nullptr, &sem, nullptr);
+    EXPECT_TRUE(sem.to_try());
+    reactor.free_timer(reactor.append_timer(1, SECOND, true, nullptr));
+}
+
+TEST(Thread, TellsTheLocalTimeAsOneNumber) {
+    std::tm local{};
+    local.tm_year = 2031 - 1900;
+    local.tm_mon = 1;
+    local.tm_mday = 3;
+    local.tm_hour = 4;
+    local.tm_min = 5;
+    local.tm_isdst = -1;
+    const Micros shift = std::mktime(&local) * SECOND + 6789 * MILLISECOND - Clock::wall();
+    Clock::shift_wall(shift);
+    const std::int64_t time = Thread::get_time();
+    Clock::shift_wall(-shift);
+    EXPECT_GE(time, 2031'02'03'04'05'06'789);
+    EXPECT_LT(time, 2031'02'03'04'15'00'000);
+}
