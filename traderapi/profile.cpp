@@ -96,10 +96,7 @@ constexpr KeloBase::QueryRoute QUERY_ROUTES[] = {KELO_STOCK_QUERIES(QUERY_ROUTE)
 }  // namespace
 
 constinit const KeloBase::TraderProfile PROFILE{
-    .network = {.spins_after_own_work = true,
-                .receive_timeout = true,
-                .nezo_field_id = VAZU_FID_NezoUserInfo,
-                .nezo_version = 2},
+    .network = {.receive_timeout = true, .nezo_field_id = VAZU_FID_NezoUserInfo, .nezo_version = 2},
     .query_login = {VAZU_TID_NtfQryUserLogin, VAZU_FID_QryUserLogin},
     .latency_report = {VAZU_TID_SetApiIndex, VAZU_FID_ApiIndex},
     .status_unknown = '1',

@@ -78,9 +78,7 @@ void ChannelReactor::handle_unit() {
     }
 
     const bool woken = drowsy && !asleep_.exchange(false);
-    if (woken || traffic || (worked && (profile_.spins_after_own_work || !drowsy))) {
-        spin_deadline_ = Clock::monotonic() + spin_window_;
-    }
+    if (woken || traffic || worked) spin_deadline_ = Clock::monotonic() + spin_window_;
 }
 
 // A last turn for what was committed just before the stop.

@@ -7,9 +7,6 @@ namespace KeloBase {
 /// All that the framework does differently for different libraries. Each library has one constant of this type and
 /// hands it to its reactors; channels and sessions read it there.
 struct NetworkProfile {
-    /// A reactor that found work only in its events, timers and handlers spins afterwards, as it does after traffic.
-    bool spins_after_own_work = true;
-
     /// A TCP connection on which nothing arrives for ten seconds is closed. Off where fronts may send no heartbeats.
     bool receive_timeout = true;
 

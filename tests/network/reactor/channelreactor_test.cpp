@@ -28,8 +28,7 @@ thread_local int wake_ups_written = 0;
 // Shows its passes and its sleep.
 class WatchedReactor : public ChannelReactor {
 public:
-    WatchedReactor(unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile = {})
-        : ChannelReactor(nullptr, timeout_ms, spin_window, profile) {}
+    WatchedReactor(unsigned timeout_ms, Micros spin_window) : ChannelReactor(nullptr, timeout_ms, spin_window) {}
     ~WatchedReactor() override {
         stop();
         join();
@@ -267,24 +266,22 @@ TEST(ReactorSleep, NeverComesWithTimeOutZero) {
     EXPECT_EQ(wake_ups_written, 0);
 }
 
-TEST(ReactorSleep, TheProfileSaysWhetherATimerOpensTheSpinWindow) {
-    for (bool spins : {true, false}) {
-        struct : Handler {
-            bool on_timer(int /*id*/) override { return !(fired = true); }
-            std::atomic<bool> fired{false};
-        } handler;
-        Clock::advance(0);
-        WatchedReactor reactor(1, HOUR, {.spins_after_own_work = spins});
-        reactor.append_timer(1, 10 * HOUR, true, &handler);
-        reactor.create();
-        ASSERT_TRUE(eventually([&] { return reactor.passes > 0; }));
-        Clock::advance(2 * HOUR);
-        ASSERT_TRUE(eventually([&] { return reactor.sleeps > 0; }));
+TEST(ReactorSleep, ATimerOpensTheSpinWindow) {
+    struct : Handler {
+        bool on_timer(int /*id*/) override { return !(fired = true); }
+        std::atomic<bool> fired{false};
+    } handler;
+    Clock::advance(0);
+    WatchedReactor reactor(1, HOUR);
+    reactor.append_timer(1, 10 * HOUR, true, &handler);
+    reactor.create();
+    ASSERT_TRUE(eventually([&] { return reactor.passes > 0; }));
+    Clock::advance(2 * HOUR);
+    ASSERT_TRUE(eventually([&] { return reactor.sleeps > 0; }));
 
-        Clock::advance(10 * HOUR);
-        ASSERT_TRUE(eventually([&] { return handler.fired.load(); }));
-        EXPECT_TRUE(spins ? reactor.stays_awake() : eventually([&] { return reactor.sleep_ms == -1; }));
-    }
+    Clock::advance(10 * HOUR);
+    ASSERT_TRUE(eventually([&] { return handler.fired.load(); }));
+    EXPECT_TRUE(reactor.stays_awake());
 }
 
 TEST(ReactorSleep, ASignalIsNoFailure) {
