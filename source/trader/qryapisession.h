@@ -4,8 +4,8 @@
 #include <mutex>
 
 #include "base/kelosem.h"
+#include "client/clientsession.h"
 #include "trader/ccommflux.h"
-#include "trader/clientsession.h"
 #include "trader/traderprofile.h"
 
 namespace KeloBase {

@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "trader/inbox.h"
+#include "client/inbox.h"
 #include "trader/positionfile.h"
 
 namespace KeloBase {

@@ -8,61 +8,17 @@
 //         {VAZU_TID_RspOrderAction, answer<&Spi::OnRspOrderAction>},
 //     };
 //
-// Leaves are taken by position, and a package that lacks one is ignored. Without a callback object only the callback
-// is left out.
+// Without a callback object only the callback is left out.
 
 #include <bit>
-#include <type_traits>
 
 #include "base/text.h"
-#include "protocol/received.h"
-#include "trader/copybyname.h"
-#include "trader/requestid.h"
+#include "client/callbacks.h"
+#include "client/copybyname.h"
+#include "client/requestid.h"
 #include "trader/trader.h"
 
 namespace KeloBase::routes {
-
-/// The class of a callback and the structures that it takes.
-template <class Callback>
-struct Signature;
-
-template <class S, class R>
-struct Signature<void (S::*)(R*)> {
-    using Spi = S;
-    using Record = R;
-};
-
-template <class S, class R, class Second, class... More>
-struct Signature<void (S::*)(R*, Second, More...)> : Signature<void (S::*)(R*)> {
-    using Info = std::remove_pointer_t<Second>;
-};
-
-template <auto Callback>
-using RecordOf = typename Signature<decltype(Callback)>::Record;
-
-template <auto Callback>
-using InfoOf = typename Signature<decltype(Callback)>::Info;
-
-template <auto Callback, class... Arguments>
-void call(Trader& trader, Arguments... arguments) {
-    if (auto* spi = trader.get_spi<typename Signature<decltype(Callback)>::Spi>()) (spi->*Callback)(arguments...);
-}
-
-/// Calls `handle(record)` with the package's first leaf.
-template <class Record, class Handle>
-void with_record(VazuNode::Header* root, Handle handle) {
-    if (VazuNode::Header* leaf = VazuNode::Iterator(root).next()) handle(*Received<Record>(leaf));
-}
-
-/// Calls `handle(record, info)` with the two leaves of an answer to `Callback`.
-template <auto Callback, class Handle>
-void with_answer(VazuNode::Header* root, Handle handle) {
-    VazuNode::Iterator leaves(root);
-    VazuNode::Header* first = leaves.next();
-    if (VazuNode::Header* second = leaves.next()) {
-        handle(*Received<RecordOf<Callback>>(first), *Received<InfoOf<Callback>>(second));
-    }
-}
 
 // ---- What may follow a callback
 

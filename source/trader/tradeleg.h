@@ -5,7 +5,7 @@
 #include <string>
 #include <utility>
 
-#include "trader/inbox.h"
+#include "client/inbox.h"
 #include "trader/resumeflow.h"
 #include "trader/userapisession.h"
 
@@ -17,12 +17,12 @@ constexpr std::uint16_t VAZU_PUBLIC_SUBJECT = 3;
 /// A trade session with all that the callback thread reads from it. A trader has its main leg and perhaps an ext leg;
 /// handlers work on the leg that their package came from.
 struct TradeLeg {
-    TradeLeg(ChannelReactor& trade_reactor, ChannelReactor& callback_reactor, const Endpoint& front, bool encrypt,
-             const TraderProfile& profile, UserApiSession::Events events, std::string position_path)
-        : private_flow(callback_reactor, VAZU_PRIVATE_SUBJECT, std::move(position_path)),
+    TradeLeg(ChannelReactor& trade_reactor, const Endpoint& front, bool encrypt, const TraderProfile& profile,
+             FrontSession::Events events, std::string position_path)
+        : private_flow(*events.reactor, VAZU_PRIVATE_SUBJECT, std::move(position_path)),
           session(&trade_reactor, front, encrypt, profile, events),
-          dialog(callback_reactor),
-          udp_dialog(callback_reactor) {
+          dialog(*events.reactor),
+          udp_dialog(*events.reactor) {
         dialog.open(session.get_dialog_sub_flow());
         dialog.hold_after_run(-1);
     }

@@ -1,4 +1,4 @@
-// A trader's life: registration, threads, sessions, connections and logins. Delivery is in traderdelivery.cpp.
+// A trader's sessions, connections and logins. Delivery is in traderdelivery.cpp.
 
 #include "trader/trader.h"
 
@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "base/text.h"
-#include "utils/errorquery.h"
 
 namespace KeloBase {
 namespace {
@@ -21,8 +20,6 @@ enum TraderEvent : int {
     EVENT_EXT_WRONG_CONNECT,
 };
 
-constexpr std::uint16_t VAZU_TID_ReqComprehensiveAddress = 0x0111;
-constexpr Micros SPIN_WINDOW = 150;
 constexpr Micros QUERY_SESSION_WAIT = 2 * SECOND;
 constexpr std::size_t LONGEST_FLOW_PATH = 254;
 constexpr std::size_t LONGEST_LOCAL_ADDRESS = 64;
@@ -35,68 +32,37 @@ std::string flow_directory(const char* flow_path) {
 
 }  // namespace
 
-Trader::Threads::Threads(const NetworkProfile& profile, bool spin)
-    : callback(nullptr, spin ? 0 : 1, SPIN_WINDOW, profile),
-      trade(nullptr, spin ? 0 : 1, SPIN_WINDOW, profile),
-      query(nullptr, 1, SPIN_WINDOW, profile) {}
-
 Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
-    : public_flow(trader.threads_->callback, VAZU_PUBLIC_SUBJECT, trader.flow_directory_ + "public.flow"),
-      main(trader.threads_->trade, trader.threads_->callback, front, trader.encrypt_, trader.profile_,
-           {&trader.threads_->callback, &trader, EVENT_FRONT_CONNECTED}, trader.flow_directory_ + "private.flow"),
-      query(&trader.threads_->query, front, trader.encrypt_, trader.profile_),
-      query_answers(trader.threads_->callback),
-      node_ref(static_cast<int>(std::strtol(trader.identity_.NezoNodeID, nullptr, 10))) {
+    : public_flow(trader.callback_reactor(), VAZU_PUBLIC_SUBJECT, trader.flow_directory_ + "public.flow"),
+      main(*trader.trade_reactor_, front, trader.encrypt_, trader.profile_,
+           {&trader.callback_reactor(), &trader, EVENT_FRONT_CONNECTED}, trader.flow_directory_ + "private.flow"),
+      query(trader.query_reactor_, front, trader.encrypt_, trader.profile_),
+      query_answers(trader.callback_reactor()),
+      node_ref(static_cast<int>(std::strtol(trader.get_identity().NezoNodeID, nullptr, 10))) {
     query_answers.open(query.get_dialog_sub_flow());
+    std::lock_guard lock(trader.mutex_);
     if (!trader.ext_route_ || trader.ext_fronts_.empty()) return;
-    ext.emplace(trader.threads_->trade, trader.threads_->callback, trader.ext_fronts_.take(), trader.encrypt_,
-                trader.profile_, UserApiSession::Events{&trader.threads_->callback, &trader, EVENT_EXT_CONNECTED},
+    ext.emplace(*trader.trade_reactor_, trader.ext_fronts_.take(), trader.encrypt_, trader.profile_,
+                FrontSession::Events{&trader.callback_reactor(), &trader, EVENT_EXT_CONNECTED},
                 trader.flow_directory_ + "private_ext.flow");
 }
 
 Trader::Trader(const TraderProfile& profile, const Settings& settings)
-    : profile_(profile),
+    : Client(profile.network, AddressList::Start::first),
+      profile_(profile),
       flow_directory_(flow_directory(settings.flow_path)),
       encrypt_(settings.encrypt),
       mode_(settings.mode),
       udp_local_address_(bounded_text(settings.udp_local_address, LONGEST_LOCAL_ADDRESS)),
-      ext_route_(settings.ext_route) {
-    ErrorQuery::get_instance();
-    BaseSocket::startup();
-}
+      ext_route_(settings.ext_route) {}
 
-Trader::~Trader() {
-    delete sessions_.load();
-    BaseSocket::cleanup();
-    std::lock_guard lock(mutex_);
-    threads_.reset();
-    ended_.set_value();
-}
+Trader::~Trader() { delete sessions_.load(); }
 
 // ---- Registration
-
-void Trader::add_front(std::string_view address) {
-    std::lock_guard lock(mutex_);
-    fronts_.add(address);
-}
 
 void Trader::add_ext_front(std::string_view address) {
     std::lock_guard lock(mutex_);
     ext_fronts_.add(address);
-}
-
-void Trader::register_name_server(const char* list) {
-    if (!list) return;
-    const std::string_view text = bounded_text(list, LONGEST_LIST);
-    std::vector<std::string_view> addresses = split(text, ',');
-    if (addresses.empty()) addresses.push_back(text);
-    std::lock_guard lock(mutex_);
-    for (std::string_view address : addresses) name_servers_.add(address);
-}
-
-void Trader::register_identity(const VazuNezoUserInfoField& identity) {
-    std::lock_guard lock(mutex_);
-    copy_record(&identity_, identity);
 }
 
 void Trader::subscribe_private(Resume resume) {
@@ -111,56 +77,18 @@ void Trader::subscribe_public(Resume resume) {
 
 // ---- Threads and sessions
 
+// Without its threads the object makes no session, and so refuses every request.
 void Trader::init() {
-    {
-        std::lock_guard lock(mutex_);
-        if (threads_ || (fronts_.empty() && name_servers_.empty())) return;
-        threads_ = std::make_unique<Threads>(profile_.network, mode_ == MODE_SPIN);
-        end_ = ended_.get_future();
-    }
-    // Without its threads the object makes no session, and so refuses every request.
-    if (threads_->callback.create() != 0 || threads_->trade.create() != 0 || threads_->query.create() != 0) return;
-    threads_->callback.call([this] {
-        create_front_session();
-        create_nezo_session();
-    });
+    if (!has_address() || !start_callback_thread(mode_ == MODE_SPIN)) return;
+    trade_reactor_ = start_thread(mode_ == MODE_SPIN);
+    query_reactor_ = start_thread(false);
+    if (trade_reactor_ && query_reactor_) find_front();
 }
 
-void Trader::join() {
-    std::unique_lock lock(mutex_);
-    const std::shared_future<void> end = end_;
-    lock.unlock();
-    if (end.valid()) end.wait();
-}
-
-// The callback thread first, since it may be waiting for the others. What is left is then deleted without any thread.
-void Trader::shut_down() {
-    if (!threads_) return;
-    for (ChannelReactor* reactor : {&threads_->callback, &threads_->query, &threads_->trade}) {
-        reactor->stop();
-        reactor->join();
-    }
-    nezo_.reset();
-}
-
-void Trader::create_front_session() {
-    {
-        std::lock_guard lock(mutex_);
-        if (sessions_ || fronts_.empty()) return;
-        sessions_ = new Sessions(*this, fronts_.take());
-    }
-    threads_->callback.append_handler(this);
+void Trader::create_front_session(const Endpoint& front) {
+    sessions_ = new Sessions(*this, front);
+    callback_reactor().append_handler(this);
     sessions().main.session.start();
-}
-
-void Trader::create_nezo_session() {
-    std::lock_guard lock(mutex_);
-    if (name_servers_.empty()) return;
-    const Endpoint server = name_servers_.take();
-    nezo_ = std::make_unique<NezoApiSession>(server.host.c_str(), server.port, &identity_, &threads_->callback,
-                                             static_cast<Handler*>(this), VAZU_TID_ReqComprehensiveAddress,
-                                             profile_.network);
-    nezo_->start();
 }
 
 UserApiSession* Trader::main_session() const {
@@ -193,21 +121,13 @@ int Trader::on_event(int code, void* param) {
         end_connection(sessions().main);
         on_front_disconnected(number);
         break;
-    case EVENT_FRONT_WRONG_CONNECT: rotate_front(sessions().main, fronts_); break;
+    case EVENT_FRONT_WRONG_CONNECT:
+        if (const auto front = rotate_front(sessions().main.session)) sessions().query.switch_addr(*front);
+        break;
     case EVENT_EXT_CONNECTED: on_connected(*sessions().ext, number); break;
     case EVENT_EXT_DISCONNECTED: end_connection(*sessions().ext); break;
-    case EVENT_EXT_WRONG_CONNECT: rotate_front(*sessions().ext, ext_fronts_); break;
-    case NEZO_EVENT_CONNECT_FAILED:
-        if (std::lock_guard lock(mutex_); nezo_ && name_servers_.size() > 1) {
-            const Endpoint server = name_servers_.take();
-            nezo_->set_connect_string(server.host.c_str(), server.port);
-        }
-        break;
-    case NEZO_EVENT_ANSWER:
-        register_front(static_cast<const char*>(param));
-        create_front_session();
-        break;
-    case NEZO_EVENT_DONE: nezo_.reset(); break;
+    case EVENT_EXT_WRONG_CONNECT: rotate(sessions().ext->session, ext_fronts_); break;
+    default: return Client::on_event(code, param);
     }
     return 0;
 }
@@ -216,14 +136,6 @@ int Trader::on_event(int code, void* param) {
 void Trader::on_connected(TradeLeg& leg, int connection) {
     leg.session.acknowledge(connection);
     leg.dialog.hold_after_run(connection);
-}
-
-// The news of a failed connect can be old, so the session decides whether it still wants another address.
-void Trader::rotate_front(TradeLeg& leg, AddressList& fronts) {
-    std::lock_guard lock(mutex_);
-    if (fronts.size() < 2 || !leg.session.switch_addr(fronts.next())) return;
-    if (is_main(leg)) sessions().query.switch_addr(fronts.next());
-    fronts.advance();
 }
 
 void Trader::end_connection(TradeLeg& leg) {
@@ -264,7 +176,7 @@ void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
 void Trader::wait_for_query_session() {
     constexpr int STEP_MS = 10;
     const Micros deadline = Clock::monotonic() + QUERY_SESSION_WAIT;
-    while (threads_->callback.is_running() && sessions().main.session.is_in_step() && Clock::monotonic() < deadline) {
+    while (callback_reactor().is_running() && sessions().main.session.is_in_step() && Clock::monotonic() < deadline) {
         if (sessions().query.wait_ready(STEP_MS)) return;
     }
 }
@@ -303,7 +215,7 @@ void Trader::on_limits(TradeLeg& leg, const FluxLimits& limits) {
 }
 
 void Trader::on_udp_offer(TradeLeg& leg, const Endpoint& group) {
-    if (mode_ != MODE_UDP || !leg.session.is_in_step()) return;
+    if (!accepts_udp() || !leg.session.is_in_step()) return;
     leg.udp_offer = group;
     accept_udp_offer(leg);
 }

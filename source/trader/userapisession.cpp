@@ -3,15 +3,11 @@
 #include <algorithm>
 #include <utility>
 
-#include "network/socket/interfaces.h"
-
 namespace KeloBase {
-
-enum SessionEvent { CONNECTED, LOST, WRONG_CONNECT };
 
 UserApiSession::UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile,
                                Events events)
-    : ClientSession(reactor, std::move(front), encrypt), profile_(profile), events_(events) {
+    : FrontSession(reactor, std::move(front), encrypt, events), profile_(profile) {
     get_channel()->wake_after_send(events.reactor);
 }
 
@@ -23,7 +19,7 @@ UserApiSession::~UserApiSession() {
 // ---- Requests
 
 int UserApiSession::admit(const RequestRule& rule) {
-    if (rule.way != RequestRule::BEFORE_LOGIN && !logged_in_) return REQUEST_NOT_READY;
+    if (rule.way != RequestRule::BEFORE_LOGIN && !is_logged_in()) return REQUEST_NOT_READY;
     const Micros now = Clock::monotonic();
     if (!windows_[rule.first_window].check_comm_flux(now) || !windows_[rule.second_window].check_comm_flux(now)) {
         return REQUEST_OVER_LIMIT;
@@ -34,11 +30,8 @@ int UserApiSession::admit(const RequestRule& rule) {
 
 int UserApiSession::store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
                                        int request_id) {
-    return store(transaction_id, rule, [&](VazuNode* root) {
-        Terminal terminal{local_, {}};
-        if (!local_.host.empty()) terminal.mac_address = get_mac_address(local_.host, profile_.prints_interfaces);
-        write(root, terminal, request_id);
-    });
+    return store(transaction_id, rule,
+                 [&](VazuNode* root) { write(root, get_terminal(profile_.prints_interfaces), request_id); });
 }
 
 int UserApiSession::introduce(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
@@ -66,66 +59,8 @@ void UserApiSession::forget_login() {
     if (std::exchange(logout_, Logout::none) != Logout::overtaken_by_login) kept_login_ = nullptr;
 }
 
-// ---- The connection
-
-void UserApiSession::post(int event, int param) {
-    events_.reactor->append_event(events_.first_code + event, reinterpret_cast<void*>(std::intptr_t{param}), nullptr,
-                                  events_.handler);
-}
-
-// A login that follows `Init` at once finds the connect still under way, but its address chosen.
-void UserApiSession::on_started() {
-    if (get_channel()->is_valid()) local_ = get_channel()->get_socket()->get_local();
-}
-
-void UserApiSession::on_up() {
-    local_ = get_channel()->get_socket()->get_local();
-    connection_ = dialog_flow_.get_run();
+void UserApiSession::greet() {
     if (kept_login_) store_introduction(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, kept_login_, 0);
-    post(CONNECTED, connection_);
-}
-
-void UserApiSession::on_down(int reason) {
-    logged_in_ = false;
-    local_ = {};
-    if (reason != CLOSE_ASKED) post(LOST, reason);
-}
-
-void UserApiSession::on_wrong_connect() {
-    std::lock_guard lock(mutex_);
-    local_ = {};
-    post(WRONG_CONNECT, 0);
-}
-
-void UserApiSession::acknowledge(int connection) {
-    std::lock_guard lock(mutex_);
-    acknowledged_ = connection;
-}
-
-bool UserApiSession::is_in_step() {
-    std::lock_guard lock(mutex_);
-    return in_step();
-}
-
-void UserApiSession::log_in() {
-    std::lock_guard lock(mutex_);
-    logged_in_ = in_step();
-}
-
-void UserApiSession::log_out() {
-    std::lock_guard lock(mutex_);
-    logged_in_ = false;
-}
-
-bool UserApiSession::switch_addr(const Endpoint& front) {
-    bool switched = false;
-    reactor_->call([&] {
-        switched = started_ && !get_channel()->is_valid();
-        if (!switched) return;
-        tcp_.close(CLOSE_ASKED);
-        tcp_.open(front.host.c_str(), front.port);
-    });
-    return switched;
 }
 
 // ---- Flows and the UDP channel

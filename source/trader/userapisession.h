@@ -1,7 +1,6 @@
 #pragma once
 
 #include <array>
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -10,32 +9,18 @@
 #include <string_view>
 #include <vector>
 
+#include "client/frontsession.h"
 #include "trader/ccommflux.h"
-#include "trader/clientsession.h"
 #include "trader/crtt.h"
 #include "trader/traderprofile.h"
 #include "trader/udprequestchannel.h"
 
 namespace KeloBase {
 
-/// This end of the trade connection, as a login reports it. Empty while there is no connection.
-struct Terminal {
-    Endpoint local;
-    std::string mac_address;
-};
-
 /// One trade connection: admits and writes requests, carries the subscribed flows, and runs the UDP request channel
 /// when there is one. Requests come from any thread, everything else from the callback thread.
-class UserApiSession final : public ClientSession {
+class UserApiSession final : public FrontSession {
 public:
-    /// Where the session tells of its connection, with the codes that follow `first_code` in this order:
-    /// connected (parameter: the connection's run of the dialog flow), lost (the reason), a connect failed.
-    struct Events {
-        ChannelReactor* reactor;
-        Handler* handler;
-        int first_code;
-    };
-
     /// Appends a request's record to `root`. Called under the session's mutex.
     using Introduction = std::function<void(VazuNode* root, const Terminal& terminal, int request_id)>;
 
@@ -63,22 +48,7 @@ public:
     void expect_logout();
     void forget_login();
 
-    // ---- The connection, as the callback thread knows it
-
-    /// The callback thread has heard of this connection.
-    void acknowledge(int connection);
-
-    /// True while the connection that it heard of last is up: only then do its answers still mean anything.
-    bool is_in_step();
-
-    /// Requests that need the login are admitted from `log_in` until `log_out` or the end of the connection.
-    void log_in();
-    void log_out();
-    bool is_logged_in() const { return logged_in_; }
-
-    /// Tries `front` at once, unless the session is stopped, connected or connecting: then false. A later `start` goes
-    /// to the first address again.
-    bool switch_addr(const Endpoint& front);
+    // ---- Flows
 
     /// Empties `flow`, lets it go on at `start` and asks the front for it. Nobody may be reading it.
     void subscribe_flow(VazuFlow* flow, int start);
@@ -119,25 +89,14 @@ private:
     int admit(const RequestRule& rule);
     int store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
                            int request_id);
-    bool in_step() const { return is_connected() && connection_ == acknowledged_; }
-    void post(int event, int param);
     void route_flow(VazuFlow* flow);
     void reroute_udp_flows();
     void set_udp_writer(VazuFlowWriter* writer);
-
-    void on_started() override;
-    void on_up() override;
-    void on_down(int reason) override;
-    void on_wrong_connect() override;
+    void greet() override;
 
     const TraderProfile& profile_;
-    const Events events_;
 
     // Under the mutex.
-    std::atomic<bool> logged_in_{false};
-    int connection_ = -1;
-    int acknowledged_ = -1;
-    Endpoint local_;
     std::array<CCommFlux, WINDOWS + 1> windows_;  // the last never has a limit
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;

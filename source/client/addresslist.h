@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <cstddef>
+#include <random>
 #include <string_view>
 #include <vector>
 
+#include "base/text.h"
 #include "network/socket/tcpsocket.h"
 #include "network/socket/uri.h"
 
@@ -24,9 +26,26 @@ inline std::vector<std::string_view> split(std::string_view text, char separator
 /// Server addresses that take turns. One that makes no sense takes its turn too, and fails to connect.
 class AddressList {
 public:
+    /// Longer lists are cut.
+    static constexpr std::size_t LONGEST_LIST = 1023;
+
+    /// Whose turn it is at first. A random start spreads many programs over the servers.
+    enum class Start { first, random };
+
+    explicit AddressList(Start start = Start::first) : turn_(start == Start::random ? std::random_device()() : 0) {}
+
     void add(std::string_view address) {
         const Uri uri(address);
         addresses_.push_back({uri.get_host(), uri.get_port()});
+    }
+
+    /// Addresses between commas. A text without any counts as one; null is ignored.
+    void add_list(const char* list) {
+        if (!list) return;
+        const std::string_view text = bounded_text(list, LONGEST_LIST);
+        std::vector<std::string_view> addresses = split(text, ',');
+        if (addresses.empty()) addresses.push_back(text);
+        for (std::string_view address : addresses) add(address);
     }
 
     std::size_t size() const { return addresses_.size(); }
@@ -34,17 +53,16 @@ public:
 
     /// The address whose turn it is; the list must not be empty.
     Endpoint next() const { return addresses_[turn_ % size()]; }
-    void advance() { turn_ = turn_ % size() + 1; }
 
     Endpoint take() {
         Endpoint address = next();
-        advance();
+        turn_ = turn_ % size() + 1;
         return address;
     }
 
 private:
     std::vector<Endpoint> addresses_;
-    std::size_t turn_ = 0;
+    std::size_t turn_;
 };
 
 }  // namespace KeloBase

@@ -1,4 +1,4 @@
-#include "trader/clientsession.h"
+#include "client/clientsession.h"
 
 #include <mutex>
 #include <utility>

@@ -21,8 +21,8 @@ char* append_record(VazuNode* root, std::uint16_t field_id, const Record& record
     return static_cast<char*>(image);
 }
 
-/// What the trade and the query connection have in common: requests go out through one flow, under the mutex, and
-/// answers come in through another.
+/// A TCP connection of a library: requests go out through one flow, under the mutex, and answers come in through
+/// another.
 ///
 /// `start` and `stop` run on the session's reactor and wait for it. That thread takes the mutex when the connection
 /// comes and goes, so nobody may wait for it while holding the mutex. Stop a session before deleting it.
