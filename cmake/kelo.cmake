@@ -17,6 +17,10 @@ endif()
 if(KELO_SANITIZE)
     add_compile_options(-fsanitize=${KELO_SANITIZE} -fno-sanitize-recover=all -fno-omit-frame-pointer)
     add_link_options(-fsanitize=${KELO_SANITIZE})
+else()
+    # The libraries parse bytes from the network.
+    add_compile_options(-fstack-protector-strong -include${CMAKE_CURRENT_LIST_DIR}/fortify.h)
+    add_link_options(LINKER:-z,relro,-z,now)
 endif()
 
 find_package(Threads REQUIRED)
