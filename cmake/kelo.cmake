@@ -3,7 +3,6 @@
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
 set(CMAKE_CXX_EXTENSIONS OFF)
-set(CMAKE_EXPORT_COMPILE_COMMANDS ON)
 
 # Every shared library carries its own copy of source/, and all of them may meet in one process.
 set(CMAKE_POSITION_INDEPENDENT_CODE ON)
