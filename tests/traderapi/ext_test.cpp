@@ -1,6 +1,6 @@
 // The second trade connection, and the orders that go there.
 
-#include "traderapi/scene.h"
+#include "trading/scene.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "traderapi/shapes.h"
+#include "trading/shapes.h"
 
 #include <algorithm>
 #include <cctype>

@@ -2,8 +2,8 @@
 
 #include <thread>
 
-#include "traderapi/scene.h"
-#include "traderapi/shapes.h"
+#include "trading/scene.h"
+#include "trading/shapes.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 // The latency report. Time is put in by hand, so that no two points can be taken for each other.
 
-#include "traderapi/scene.h"
+#include "trading/scene.h"
 
 namespace {
 

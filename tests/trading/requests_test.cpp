@@ -3,9 +3,9 @@
 #include <climits>
 #include <set>
 
-#include "traderapi/scene.h"
-#include "traderapi/shapes.h"
 #include "traderapi/surface.h"
+#include "trading/scene.h"
+#include "trading/shapes.h"
 
 namespace {
 

@@ -1,4 +1,4 @@
-#include "traderapi/customer.h"
+#include "trading/customer.h"
 
 #include <algorithm>
 #include <thread>

@@ -1,7 +1,7 @@
 // What comes in on the trade connection, and which callback hears of it.
 
-#include "traderapi/scene.h"
-#include "traderapi/shapes.h"
+#include "trading/scene.h"
+#include "trading/shapes.h"
 
 namespace {
 

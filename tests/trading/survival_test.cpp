@@ -14,7 +14,7 @@
 
 #include "base/clock.h"
 #include "front/nameserver.h"
-#include "traderapi/scene.h"
+#include "trading/scene.h"
 
 using namespace KELOSTOCKAPI;
 using namespace front;

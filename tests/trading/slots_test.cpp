@@ -2,8 +2,8 @@
 
 #include <bit>
 
-#include "traderapi/scene.h"
 #include "traderapi/surface.h"
+#include "trading/scene.h"
 
 namespace {
 

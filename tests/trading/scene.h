@@ -12,7 +12,7 @@
 #include <numeric>
 
 #include "base/clock.h"
-#include "traderapi/customer.h"
+#include "trading/customer.h"
 
 using Names = std::vector<std::string_view>;
 using Numbers = std::vector<int>;

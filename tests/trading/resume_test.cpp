@@ -2,7 +2,7 @@
 
 #include <filesystem>
 
-#include "traderapi/scene.h"
+#include "trading/scene.h"
 
 namespace {
 

@@ -1,8 +1,8 @@
 // The interface object from its creation to its release: addresses, connections and name servers.
 
 #include "front/nameserver.h"
-#include "traderapi/scene.h"
-#include "traderapi/shapes.h"
+#include "trading/scene.h"
+#include "trading/shapes.h"
 
 namespace {
 

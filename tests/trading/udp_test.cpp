@@ -3,8 +3,8 @@
 #include <set>
 #include <thread>
 
-#include "traderapi/scene.h"
 #include "traderapi/surface.h"
+#include "trading/scene.h"
 
 namespace {
 
