@@ -32,9 +32,6 @@ struct Member {
     std::string name;
     Type type;
     bool is_key = false;
-    /// In the public structure, where a filter's members have names and no type is named for a query.
-    std::string public_name;
-    Type public_type;
 };
 
 /// A member list as it is written: `first`, the members of `base`, `more`.
@@ -69,9 +66,16 @@ struct Record {
     bool is_partial = false;
     bool is_super = false;
     MemberList list;
+    std::string slice_of;  ///< The class name of the whole record.
+    /// A public structure whose layout is not the record's has a size of its own, and lacks or retypes members.
+    std::optional<int> own_public_size;
+    std::string public_lacks;
+    std::vector<MemberList::Item> public_retypes;
 
     // Filled by resolve().
     std::vector<Member> members;
+    std::vector<Member> public_members;  ///< A filter's have names here, and no type is named for a query.
+    std::vector<const Record*> slices;
     int reserved = 0;  ///< The bytes behind the last known member of a partial record.
 
     std::string name() const;
@@ -92,6 +96,7 @@ struct Dictionary {
     int isvalid_below = 0x10000;
     std::string public_prefix;
     Comment public_comment;
+    bool mixed_case_results = false;
     std::map<std::string, Form> types;
     std::map<std::string, MemberList::Item> member_types;
     std::deque<Area> areas;

@@ -46,21 +46,20 @@ void write_size_check(Out& out, const std::string& name, int size) {
     out << "static_assert(sizeof(" << name << ") == " << size << ", \"the layout is not that of the platform\");\n";
 }
 
-/// What a structure with a record's layout is called, and by which of their two names its members go.
+/// A record's own structure or its public one.
 struct Structure {
     const Record* record;
     std::string name;
     bool is_public = false;
 
-    const std::string& name_of(const Member& member) const { return is_public ? member.public_name : member.name; }
+    const std::vector<Member>& members() const { return is_public ? record->public_members : record->members; }
+    bool has_record_layout() const { return !is_public || !record->own_public_size; }
+    int size() const { return has_record_layout() ? record->size : *record->own_public_size; }
 };
 
 void open_structure(Out& out, const Structure& structure) {
     out << "struct " << structure.name << " {\n";
-    for (const Member& member : structure.record->members) {
-        const Type& type = structure.is_public ? member.public_type : member.type;
-        out << "    " << declaration(type, structure.name_of(member)) << ";\n";
-    }
+    for (const Member& member : structure.members()) out << "    " << declaration(member.type, member.name) << ";\n";
     if (structure.record->reserved > 0) out << "    char reserved[" << structure.record->reserved << "];\n";
 }
 
@@ -304,7 +303,7 @@ private:
             body << "// " << std::string(117, '-') << '\n';
             for (const Structure& structure : structures) {
                 write_public_structure(body, structure);
-                for (const Member& m : structure.record->members) used.emplace(m.public_type.name, m.public_type.form);
+                for (const Member& m : structure.members()) used.emplace(m.type.name, m.type.form);
             }
         }
         used.erase("");
@@ -316,7 +315,7 @@ private:
         for (const auto& [name, form] : used) write_typedef(out, {name, form});
         out << body.str() << "\n// Fails under #pragma pack, or with any other alignment than the natural one.\n";
         for (const Area& area : dictionary_.areas) {
-            for (const Structure& s : public_structures_of(area)) write_size_check(out, s.name, s.record->size);
+            for (const Structure& s : public_structures_of(area)) write_size_check(out, s.name, s.size());
         }
         out << close_namespace();
         return out.str();
@@ -325,10 +324,7 @@ private:
     static void write_public_structure(Out& out, const Structure& structure) {
         const Record& record = *structure.record;
         out << '\n';
-        if (record.kind == Record::FILTER) {
-            out << "/// Filter of ReqQry" << record.word
-                << ", passed on unchanged: the server decides what it selects.\n";
-        }
+        if (record.kind == Record::FILTER) out << "/// The filter of ReqQry" << record.word << ".\n";
         write_comment(out, record.comment);
         if (record.kind == Record::ROW) out << "/// One row of the answer to ReqQry" << record.word << ".\n";
         open_structure(out, structure);
@@ -338,14 +334,23 @@ private:
     void write_traits(Out& out, const Structure& structure) const {
         const std::string name = dictionary_.name_space + "::" + structure.name;
         out << "\ntemplate <>\nstruct RecordTraits<" << name << "> {\n";
-        if (!dictionary_.layouts_only)
+        if (!dictionary_.layouts_only && structure.has_record_layout()) {
             out << "    static constexpr std::uint16_t id = " << hex(structure.record->id) << ";\n";
-        out << "    static constexpr RecordMember members[] = {\n";
-        for (const Member& member : structure.record->members) {
-            out << "        {\"" << structure.name_of(member) << "\", " << member.type.form.member_type << ", offsetof("
-                << name << ", " << structure.name_of(member) << "), " << member.type.form.size << "},\n";
         }
-        out << "    };\n};\n";
+        out << "    static constexpr RecordMember members[] = {\n";
+        for (const Member& member : structure.members()) {
+            out << "        {\"" << member.name << "\", " << member.type.form.member_type << ", offsetof(" << name
+                << ", " << member.name << "), " << member.type.form.size << "},\n";
+        }
+        out << "    };\n";
+        if (const std::vector<const Record*>& slices = structure.record->slices; !slices.empty()) {
+            out << "    using Slices = RecordList<";
+            for (const Record* slice : slices) {
+                out << "\n        " << dictionary_.name_space << "::" << slice->name()
+                    << (slice == slices.back() ? ">;\n" : ",");
+            }
+        }
+        out << "};\n";
     }
 
     std::string traits() const {

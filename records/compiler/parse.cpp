@@ -8,7 +8,8 @@ namespace RecordCompiler {
 namespace {
 
 bool ends_list(std::string_view word) {
-    return word.empty() || word == "keys" || word == "row" || word == "insert" || word == "update" || word == "delete";
+    return word.empty() || word == "keys" || word == "row" || word == "result" || word == "insert" ||
+           word == "update" || word == "delete";
 }
 
 std::string wire_class(const std::string& word) { return "Vazu" + word + "Field"; }
@@ -31,6 +32,9 @@ public:
         } else if (in_.accept("public")) {
             dictionary_.public_prefix = in_.name("the prefix of the public structures");
             dictionary_.public_comment = in_.comment();
+        } else if (in_.accept("results")) {
+            require("mixedcase");
+            dictionary_.mixed_case_results = true;
         } else if (in_.accept("types")) {
             while (!in_.done()) type();
         } else if (in_.accept("members")) {
@@ -120,7 +124,16 @@ private:
         if (!dictionary_.layouts_only) record.id = id();
         record.size = size();
         record.is_public = kind == Record::WIRE && in_.accept("public");
-        record.has_traits = in_.accept("traits") || record.is_public || dictionary_.layouts_only;
+        if (record.is_public && in_.accept("without")) {
+            record.public_lacks = in_.name("the member that the public structure lacks");
+            record.own_public_size = size();
+        }
+        if (in_.accept("slice")) {
+            require("of");
+            record.slice_of = wire_class(in_.name("the name of the whole record"));
+        }
+        record.has_traits =
+            in_.accept("traits") || record.is_public || !record.slice_of.empty() || dictionary_.layouts_only;
         record.shares_id = in_.accept("sharedid");
         record.list = list(record);
         return record;
@@ -180,6 +193,10 @@ private:
         row.is_public = row.has_traits = filter.is_public;
         row.size = size();
         row.list = list(row);
+        if (row.is_public && in_.accept("result")) {
+            row.own_public_size = size();
+            while (!in_.done()) row.public_retypes.push_back(item(row));
+        }
 
         if (super_id < 0) return;
         for (Record twin : {filter, row}) {

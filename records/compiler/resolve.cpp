@@ -12,6 +12,62 @@ namespace {
 
 int round_up(int offset, int alignment) { return (offset + alignment - 1) / alignment * alignment; }
 
+int end_of(const std::vector<Member>& members) {
+    int end = 0;
+    for (const Member& member : members) end = round_up(end, member.type.form.alignment) + member.type.form.size;
+    return end;
+}
+
+/// `members` are the record's own or its public ones.
+auto find_member(const Record& record, std::vector<Member>& members, const std::string& name) {
+    const auto member = std::find_if(members.begin(), members.end(), [&](const Member& m) { return m.name == name; });
+    if (member == members.end()) throw Error(record.place, name + " is no member of " + record.name());
+    return member;
+}
+
+void check_names(const Record& record, const std::vector<Member>& members) {
+    std::set<std::string> names;
+    for (const Member& member : members) {
+        if (!names.insert(member.name).second) {
+            throw Error(record.place, record.name() + " has two members " + member.name);
+        }
+    }
+}
+
+void check_size(const Record& record, const std::vector<Member>& members, int stated, const std::string& what) {
+    int alignment = 1;
+    for (const Member& member : members) alignment = std::max(alignment, member.type.form.alignment);
+    const int size = round_up(end_of(members) + record.reserved, alignment);
+    if (size != stated) {
+        throw Error(record.place, "the members of " + what + " add up to " + std::to_string(size) + " bytes, not " +
+                                      std::to_string(stated) + "; mend the list or the size");
+    }
+}
+
+/// Together the slices hold every member of the whole record once, with its type, and nothing else.
+void check_slices(const Record& whole) {
+    std::map<std::string, const Record*> holders;
+    for (const Record* slice : whole.slices) {
+        for (const Member& member : slice->members) {
+            const auto same = [&](const Member& m) {
+                return m.name == member.name && m.type.name == member.type.name &&
+                       m.type.form.word == member.type.form.word;
+            };
+            if (std::none_of(whole.members.begin(), whole.members.end(), same)) {
+                throw Error(slice->place, whole.name() + " has no member " + member.name + " of this type");
+            }
+            if (const auto [other, added] = holders.emplace(member.name, slice); !added) {
+                throw Error(slice->place, member.name + " is in the slice " + other->second->name() + " already");
+            }
+        }
+    }
+    for (const Member& member : whole.members) {
+        if (!holders.contains(member.name)) {
+            throw Error(whole.place, "no slice of " + whole.name() + " holds " + member.name);
+        }
+    }
+}
+
 class Resolver {
 public:
     Resolver(Dictionary& dictionary, const Dictionary& shared) : dictionary_(dictionary), shared_(shared) {}
@@ -23,6 +79,12 @@ public:
         }
         for (Area& area : dictionary_.areas) {
             for (Record& record : area.records) resolve(record);
+        }
+        for (const Record* record : dictionary_.records()) {
+            if (!record->slice_of.empty()) named(record->slice_of, record->place).slices.push_back(record);
+        }
+        for (const Record* record : dictionary_.records()) {
+            if (!record->slices.empty()) check_slices(*record);
         }
     }
 
@@ -42,6 +104,12 @@ private:
         }
     }
 
+    Record& named(const std::string& name, const Place& place) const {
+        const auto found = by_name_.find(name);
+        if (found == by_name_.end()) throw Error(place, "no record " + name);
+        return *found->second;
+    }
+
     void resolve(Record& record) {
         if (finished_.contains(&record)) return;
         if (!begun_.insert(&record).second) throw Error(record.place, record.name() + " takes its members from itself");
@@ -50,9 +118,11 @@ private:
         if (!record.list.base.empty()) take_base(record);
         for (const MemberList::Item& item : record.list.more) record.members.push_back(member_of(item));
         if (record.list.keys) replace_keys(record);
+        if (record.is_public) make_public_members(record);
         if (record.kind != Record::WIRE) make_query_record(record);
-        check_names(record);
-        check_size(record);
+        check_names(record, record.members);
+        if (record.is_partial) record.reserved = std::max(0, record.size - end_of(record.members));
+        check_size(record, record.members, record.size, record.name());
         finished_.insert(&record);
     }
 
@@ -70,21 +140,19 @@ private:
         return {name, type->second};
     }
 
-    Member member_of(const MemberList::Item& item) const {
-        const Type type = type_of(item);
-        return {item.name, type, item.is_key, item.name, type};
-    }
+    Member member_of(const MemberList::Item& item) const { return {item.name, type_of(item), item.is_key}; }
 
     void take_base(Record& record) {
         const MemberList& list = record.list;
         const Record* base = nullptr;
         if (list.base_is_shared) {
             base = shared_.find(list.base);
-        } else if (const auto found = by_name_.find(list.base); found != by_name_.end()) {
-            resolve(*found->second);
-            base = found->second;
+            if (!base) throw Error(record.place, "no shared record " + list.base);
+        } else {
+            Record& own = named(list.base, record.place);
+            resolve(own);
+            base = &own;
         }
-        if (!base) throw Error(record.place, (list.base_is_shared ? "no shared record " : "no record ") + list.base);
 
         for (const Member& member : base->members) {
             if (list.base_is_shared && !member.type.name.empty() &&
@@ -98,13 +166,23 @@ private:
 
     static void replace_keys(Record& record) {
         for (Member& member : record.members) member.is_key = false;
-        for (const std::string& key : *record.list.keys) {
-            const auto member = std::find_if(record.members.begin(), record.members.end(),
-                                             [&](const Member& m) { return m.name == key; });
-            if (member == record.members.end()) {
-                throw Error(record.place, "key " + key + " is no member of " + record.name());
-            }
-            member->is_key = true;
+        for (const std::string& key : *record.list.keys) find_member(record, record.members, key)->is_key = true;
+    }
+
+    void make_public_members(Record& record) const {
+        std::vector<Member>& members = record.public_members = record.members;
+        if (!record.public_lacks.empty()) members.erase(find_member(record, members, record.public_lacks));
+        for (const MemberList::Item& item : record.public_retypes) {
+            find_member(record, members, item.name)->type = type_of(item);
+        }
+        for (Member& member : members) {
+            if (member.name.empty()) throw Error(record.place, "name every member of a public filter");
+            if (member.type.name.starts_with("Search" + record.word + "Param")) member.type.name.clear();
+            if (record.kind == Record::ROW && !dictionary_.mixed_case_results) member.name = upper_case(member.name);
+        }
+        check_names(record, members);
+        if (record.own_public_size) {
+            check_size(record, members, *record.own_public_size, "the public structure of " + record.name());
         }
     }
 
@@ -118,39 +196,13 @@ private:
                 member.name = "PARAM" + std::to_string(++position);
                 member.type.name = own_family + std::to_string(position);
             } else if (record.kind == Record::ROW) {
-                member.name = member.public_name = upper_case(member.name);
-                if (!member.type.name.starts_with(family)) continue;
-                member.public_type.name.clear();
-                if (!record.is_super) continue;
+                member.name = upper_case(member.name);
+                if (!record.is_super || !member.type.name.starts_with(family)) continue;
                 // A super-user row numbers such types one lower; 'types' may give them another form.
                 member.type.name = own_family + std::to_string(std::atoi(&member.type.name[family.size()]) - 1);
                 const auto declared = dictionary_.types.find(member.type.name);
                 if (declared != dictionary_.types.end()) member.type.form = declared->second;
             }
-        }
-    }
-
-    static void check_names(const Record& record) {
-        std::set<std::string> names;
-        for (const Member& member : record.members) {
-            const std::string& name = record.is_public ? member.public_name : member.name;
-            if (name.empty()) throw Error(record.place, "name every member of a public filter");
-            if (!names.insert(name).second) throw Error(record.place, record.name() + " has two members " + name);
-        }
-    }
-
-    static void check_size(Record& record) {
-        int end = 0;
-        int alignment = 1;
-        for (const Member& member : record.members) {
-            end = round_up(end, member.type.form.alignment) + member.type.form.size;
-            alignment = std::max(alignment, member.type.form.alignment);
-        }
-        if (record.is_partial && end < record.size) record.reserved = record.size - end;
-        const int size = round_up(end + record.reserved, alignment);
-        if (size != record.size) {
-            throw Error(record.place, "the members of " + record.name() + " add up to " + std::to_string(size) +
-                                          " bytes, not " + std::to_string(record.size) + "; mend the list or the size");
         }
     }
 

@@ -21,11 +21,15 @@ struct RecordMember {
     std::uint16_t size;
 };
 
+template <class... Records>
+struct RecordList {};
+
 /// What is known of a structure at compile time. The record compiler specialises it for every structure that a
 /// library sends, receives or hands to the customer:
 ///
 ///     static constexpr std::uint16_t id = 0x0400;          // of the record with this layout, if there is one
 ///     static constexpr RecordMember members[] = {...};     // in declaration order
+///     using Slices = RecordList<...>;                      // of a record that also travels in parts
 template <class Record>
 struct RecordTraits;
 

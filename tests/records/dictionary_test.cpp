@@ -10,9 +10,11 @@
 
 #include "records/market-data/registry.h"
 #include "records/market-data/sessions.h"
+#include "records/market-data/traits.h"
 #include "records/options/orders.h"
 #include "records/options/registry.h"
 #include "records/options/system.h"
+#include "records/options/traits.h"
 #include "records/stock/orders.h"
 #include "records/stock/registry.h"
 #include "records/stock/securities.h"
@@ -37,6 +39,15 @@ static_assert(HasIsValid<VazuInsSecurityField> && HasIsValid<KELOSPAPI::VazuOrde
 static_assert(!HasIsValid<KELOSPAPI::VazuInsSystemParamField> && HasCompare<KELOSPAPI::VazuInsSystemParamField>);
 static_assert(!HasIsValid<KELOLEV1API::VazuRspInfoField> && HasCompare<KELOLEV1API::VazuRspInfoField>);
 static_assert(!HasIsValid<QrySearchOrderSet> && !HasCompare<QrySearchOrderSet>);
+
+template <class Structure>
+concept HasId = requires {
+    KeloBase::RecordTraits<Structure>::id;
+};
+
+// A structure whose layout is not its record's cannot be sent by mistake.
+static_assert(HasId<KELOLEV1API::VazuReqUserLoginField> && !HasId<KELOLEV1API::CKELOVazuReqUserLoginField>);
+static_assert(HasId<KELOSPAPI::QrySearchCondOrderSet> && !HasId<KELOSPAPI::CKELOVazuSPCondOrderField>);
 
 TEST(Dictionary, EveryRecordIsRegisteredAndDescribedAtLoad) {
     const struct {
@@ -116,6 +127,19 @@ TEST(Dictionary, APublicStructureHasTheLayoutAndIdOfItsRecord) {
     // Both names belong to a wire record and to a query; only the wire record Trade is public.
     expect_layout_of<CKELOVazuTradeField>(VazuTradeField::DESC);
     expect_layout_of<CKELOVazuSecurityField>(QrySearchSecuritySet::DESC);
+}
+
+template <class... Slices>
+std::vector<int> ids_of(KeloBase::RecordList<Slices...>) {
+    return {KeloBase::RecordTraits<Slices>::id...};
+}
+
+TEST(Dictionary, AWholeRecordListsItsSlicesWithTheBaseFirst) {
+    EXPECT_EQ(ids_of(KeloBase::RecordTraits<KELOLEV1API::CKELOVazuMarketDataField>::Slices()),
+              (std::vector{0x100c, 0x100d, 0x100e, 0x100f, 0x1010, 0x1011, 0x1012, 0x1013, 0x1014, 0x1015}));
+    const std::vector<int> rapid = ids_of(KeloBase::RecordTraits<KELOLEV1API::VazuRapidMarketDataField>::Slices());
+    ASSERT_EQ(rapid.size(), 26u);
+    EXPECT_EQ(rapid.front(), 0xa001);
 }
 
 TEST(Dictionary, ARecordIsValidWhileAllItsDoublesAreFinite) {
