@@ -56,8 +56,14 @@ struct Dialect {
 
 const Dialect& stock();
 
+/// The "RspInfo" of an answer or an error return.
+struct Error {
+    int id = 0;
+    std::string text = "";
+};
+
 /// Members by name, as in {{"OrderRef", 7}, {"SecurityID", "600000"}}.
-using Value = std::variant<int, char, double, View>;
+using Value = std::variant<int, long long, char, double, View>;
 using Values = std::initializer_list<std::pair<View, Value>>;
 
 /// The bytes of a record, with access by name. An unknown name or a value of the wrong size throws.

@@ -7,12 +7,6 @@
 
 namespace front {
 
-/// The "RspInfo" of an answer or an error return.
-struct Error {
-    int id = 0;
-    std::string text = "";
-};
-
 /// A front that a trader library can log in to: trading on port P, queries on P + 1.
 ///
 ///     TradingFront front;
