@@ -25,6 +25,11 @@ const Message& Dialect::message(View name) const { return named(messages, name);
 const Layout& Dialect::layout(View name) const { return named(layouts, name); }
 const Message* Dialect::find(int transaction_id) const { return find_row(messages, &Message::id, transaction_id); }
 
+const Message& Dialect::order_return() const {
+    const Message* combined = find_row(messages, &Message::kind, Message::COMBINED_RETURN);
+    return combined ? *combined : message("RtnOrder");
+}
+
 Record::Record(const Layout& layout, View bytes) : layout_(&layout), bytes_(bytes) { bytes_.resize(layout.size); }
 
 Record& Record::set(View member, Value value) {

@@ -13,6 +13,7 @@ struct Member {
 };
 
 /// A record, with only the members that the front or its tests need. A request id is always called "RequestID".
+/// "OrderRow" is the row of the order query.
 struct Layout {
     View name;
     int id;
@@ -24,15 +25,17 @@ struct Layout {
 
 struct Message {
     enum Kind {
-        REQUEST,        ///< Answered by the message with the next id.
-        INSERT,         ///< A request that makes an order.
-        CANCEL,         ///< A request that ends one.
-        REPORT,         ///< From the client, without an answer.
-        ANSWER,         ///< Dialog flow; its record, then "RspInfo".
-        NOTICE,         ///< Dialog flow.
-        RETURN,         ///< Private flow.
-        ERROR_RETURN,   ///< Private flow; its record, then "RspInfo".
-        PUBLIC_RETURN,  ///< Public flow.
+        REQUEST,          ///< Answered by the message with the next id.
+        INSERT,           ///< A request that makes an order.
+        CANCEL,           ///< A request that ends one.
+        REPORT,           ///< From the client, without an answer.
+        ANSWER,           ///< Dialog flow; its record, then "RspInfo".
+        NOTICE,           ///< Dialog flow.
+        RETURN,           ///< Private flow.
+        ERROR_RETURN,     ///< Private flow; its record, then "RspInfo".
+        PUBLIC_RETURN,    ///< Public flow.
+        SHARED_RETURN,    ///< Public flow; a client hears it on the private one too.
+        COMBINED_RETURN,  ///< Private flow; heard as "RtnOrder" and, if it has a "LastTradeID", as "RtnTrade".
     };
 
     View name;
@@ -52,9 +55,13 @@ struct Dialect {
     const Message& message(View name) const;
     const Layout& layout(View name) const;
     const Message* find(int transaction_id) const;
+
+    /// "RtnOrderTrade" where there is such a message, else "RtnOrder".
+    const Message& order_return() const;
 };
 
 const Dialect& stock();
+const Dialect& options();
 
 /// The "RspInfo" of an answer or an error return.
 struct Error {

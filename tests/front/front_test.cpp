@@ -169,6 +169,23 @@ TEST(TradingFront, LivesThroughOrders) {
     EXPECT_EQ(client.read(1), "");
 }
 
+TEST(TradingFront, FillsAnOptionsOrderWithACombinedReturn) {
+    TradingFront front(options());
+    Client client(front.port());
+    const auto next = [&] { return front.record(client.next_data()); };
+    client.send(subscribe_request(DIALOG, 0) + subscribe_request(PRIVATE, 0));
+
+    front.orders(TradingFront::Orders::FILL);
+    const Record input = front.record("ReqOrderInsert").set({{"VolumeTotalOriginal", 3}, {"LimitPrice", 0.25}});
+    client.request(front.body("ReqOrderInsert", input.bytes()));
+    EXPECT_EQ(next().text("OrderSysID"), "1");
+    EXPECT_EQ(next().text("LastTradeID"), "");
+    const Record filled = next();
+    EXPECT_EQ(std::tuple(filled.text("LastTradeID"), filled.get("LastTradeVolume"), filled.get<double>("Price")),
+              std::tuple("1", 3, 0.25));
+    EXPECT_EQ(front.tcp().count(PRIVATE), 2u);
+}
+
 TEST(TradingFront, AnswersQueriesOnTheNextPort) {
     TradingFront front;
     front.query().set_rows(0x1035, {"row"});

@@ -144,6 +144,7 @@ const Dialect& stock() {
             {"ReqInquiryBankAccountFund", 0x061a, 80, {{"RequestID", 0, 4}}},
             {"RspInquiryBankAccountFund", 0x061b, 80, {{"RequestID", 0, 4}}},
             {"ReqModifyOpenPosCost", 0x0622, 88, {{"RequestID", 0, 4}}},
+            {"OrderRow", 0x1036, 568, {{"OrderRef", 156, 4}}},
             {"QryUserLogin", 0x1159, 24, {{"FrontID", 0, 4}, {"SessionID", 4, 4}, {"UserID", 8, 16}}},
             {"GwRspInfo", 0x115a, 92, {{"ErrorID", 0, 4}, {"ErrorMsg", 4, 81}, {"RequestID", 88, 4}}},
             {"NezoUserInfo", 0x116e, 124, {}},

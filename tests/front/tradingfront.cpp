@@ -10,7 +10,9 @@ using Guard = Loop::Guard;
 int flow_of(const Message& message) {
     switch (message.kind) {
     case Message::RETURN:
+    case Message::COMBINED_RETURN:
     case Message::ERROR_RETURN: return PRIVATE;
+    case Message::SHARED_RETURN:
     case Message::PUBLIC_RETURN: return PUBLIC;
     default: return DIALOG;
     }
@@ -110,14 +112,23 @@ Record TradingFront::login_answer(const Record& request) const {
 }
 
 void TradingFront::accept_order(const Record& input) {
-    Record order = record("RtnOrder").fill_from(login_).fill_from(input).set("OrderStatus", dialect_.accepted);
-    push("RtnOrder", order.bytes());
+    const Message& message = dialect_.order_return();
+    const bool combined = message.kind == Message::COMBINED_RETURN;
+    const double price = input.get<double>("LimitPrice");
+    Record order = record(message.name).fill_from(login_).fill_from(input).set("OrderStatus", dialect_.accepted);
+    if (combined) order.set("Price", price);
+    push(message.name, order.bytes());
     if (orders_ == Orders::ACCEPT) return open_orders_.push_back(order);
 
     const int volume = order.get("VolumeTotalOriginal");
-    Record trade = record("RtnTrade").fill_from(order).set("TradeID", std::to_string(++trade_count_));
-    push("RtnTrade", trade.set({{"Price", input.get<double>("LimitPrice")}, {"Volume", volume}}).bytes());
-    push("RtnOrder", order.set({{"OrderStatus", dialect_.traded}, {"VolumeTraded", volume}}).bytes());
+    const std::string trade_id = std::to_string(++trade_count_);
+    if (combined) {
+        order.set({{"LastTradeID", trade_id}, {"LastTradePrice", price}, {"LastTradeVolume", volume}});
+    } else {
+        Record trade = record("RtnTrade").fill_from(order);
+        push("RtnTrade", trade.set({{"TradeID", trade_id}, {"Price", price}, {"Volume", volume}}).bytes());
+    }
+    push(message.name, order.set({{"OrderStatus", dialect_.traded}, {"VolumeTraded", volume}}).bytes());
 }
 
 // An order is named by its OrderSysID, or else by front, session and OrderRef.
@@ -130,7 +141,7 @@ void TradingFront::cancel_order(const Record& action) {
     });
     if (order == open_orders_.end()) return;
     order->set({{"OrderStatus", dialect_.cancelled}, {"VolumeCanceled", order->get("VolumeTotalOriginal")}});
-    push("RtnOrder", order->bytes());
+    push(dialect_.order_return().name, order->bytes());
     open_orders_.erase(order);
 }
 

@@ -26,11 +26,12 @@ class TradingFront {
 public:
     using Script = std::function<void(const Package&)>;
 
-    /// What follows the answer to an order insert, on the private flow.
+    /// What follows the answer to an order insert, on the private flow. Order returns are the dialect's `order_return`.
     enum class Orders {
         ANSWER,  ///< Nothing.
         ACCEPT,  ///< An order return. The order stays open; a cancel brings another order return.
-        FILL,    ///< An order return, a trade return for all of it, and the order return that says so.
+        FILL,    ///< An order return, a trade return for all of it, and the order return that says so. Where
+                 ///< order returns are combined ones, the second carries the trade.
     };
 
     enum class Way { TCP, UDP };
@@ -78,7 +79,7 @@ public:
     void push(View message, Values values = {}, const Error& error = {});
     void push(View message, View record, const Error& error = {});
 
-    /// Puts a security into the routing table of the ext front, or takes it out.
+    /// Stock only: puts a security into the routing table of the ext front, or takes it out.
     void route(char exchange, View security, bool to_ext = true);
 
     /// Opens a new channel, which also serves the private and the public flow, and offers it; Way::UDP offers it
