@@ -93,7 +93,7 @@ void Client::join() {
 
 // The callback thread first, since it may be waiting for the others. What is left is then deleted without any thread.
 void Client::shut_down() {
-    if (!callback_) return;
+    if (std::lock_guard lock(mutex_); !callback_) return;  // a waiting `join` has left the object with this lock
     end_thread(*callback_);
     for (auto reactor = others_.rbegin(); reactor != others_.rend(); ++reactor) end_thread(**reactor);
     nezo_.reset();
