@@ -96,6 +96,7 @@ constexpr KeloBase::QueryRoute QUERY_ROUTES[] = {KELO_STOCK_QUERIES(QUERY_ROUTE)
 }  // namespace
 
 constinit const KeloBase::TraderProfile PROFILE{
+    .name = "traderapi",
     .network = {.receive_timeout = true, .nezo_field_id = VAZU_FID_NezoUserInfo, .nezo_version = 2},
     .query_login = {VAZU_TID_NtfQryUserLogin, VAZU_FID_QryUserLogin},
     .latency_report = {VAZU_TID_SetApiIndex, VAZU_FID_ApiIndex},

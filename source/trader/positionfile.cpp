@@ -2,19 +2,34 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/xattr.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "base/text.h"
 #include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 
-void PositionFile::open(const std::string& path, std::string_view trading_day) {
+constexpr char OWNER_ATTRIBUTE[] = "user.kelo.owner";
+
+void PositionFile::open(const std::string& path, std::string_view trading_day, const std::string& owner) {
     close();
     set_text(content_.trading_day, trading_day);
     fd_ =
         own_descriptor(static_cast<int>(TEMP_FAILURE_RETRY(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666))));
-    if (fd_ != 0 && flock(fd_, LOCK_EX | LOCK_NB) != 0) close();
+    if (fd_ != 0 && (flock(fd_, LOCK_EX | LOCK_NB) != 0 || !take_over(owner))) close();
+}
+
+// The position goes before the name comes, so that no crash leaves one owner's position under another's name.
+bool PositionFile::take_over(const std::string& owner) {
+    std::string noted(owner.size(), '\0');
+    const ssize_t size = fgetxattr(fd_, OWNER_ATTRIBUTE, noted.data(), noted.size());
+    if (size == std::ssize(owner) && noted == owner) return true;
+    const bool foreign = size >= 0 || errno == ERANGE;
+    if (foreign && !write(0)) return false;
+    return fsetxattr(fd_, OWNER_ATTRIBUTE, owner.data(), owner.size(), 0) == 0 || !foreign;
 }
 
 void PositionFile::close() {
@@ -30,9 +45,9 @@ int PositionFile::read() const {
     return same_day && saved.position > 0 ? saved.position : 0;
 }
 
-void PositionFile::write(int position) {
+bool PositionFile::write(int position) {
     content_.position = position;
-    if (fd_ != 0) TEMP_FAILURE_RETRY(pwrite(fd_, &content_, sizeof content_, 0));
+    return fd_ != 0 && TEMP_FAILURE_RETRY(pwrite(fd_, &content_, sizeof content_, 0)) == sizeof content_;
 }
 
 }  // namespace KeloBase

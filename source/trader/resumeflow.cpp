@@ -6,15 +6,19 @@
 
 namespace KeloBase {
 
-void ResumeFlow::open(UserApiSession& session, Resume resume, const std::string& trading_day, int server_count) {
+void ResumeFlow::open(UserApiSession& session, Resume resume, const Origin& origin, int server_count) {
     close();
-    file_.open(path_, trading_day);
+    file_.open(path_, origin.trading_day, origin.owner);
+
+    // Returns that the front sent after its login answer may have been delivered before it.
+    const bool goes_on = origin == origin_;
+    if (goes_on && session.may_have_fed(&*flow_)) server_count = std::max(server_count, position_);
 
     int wanted = 0;
-    if (resume == Resume::file) wanted = trading_day == trading_day_ ? position_ : file_.read();
+    if (resume == Resume::file) wanted = goes_on ? position_ : file_.read();
     if (resume == Resume::now) wanted = server_count;
     position_ = std::max(std::min(wanted, server_count), 0);
-    trading_day_ = trading_day;
+    origin_ = origin;
 
     if (!flow_) flow_.emplace(flow_id_);
     session.subscribe_flow(&*flow_, position_);

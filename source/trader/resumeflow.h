@@ -19,11 +19,19 @@ enum class Resume : int { start = 0, file = 1, now = 2 };
 /// outlive the session that feeds it.
 class ResumeFlow {
 public:
+    /// Which flow a position counts in.
+    struct Origin {
+        std::string trading_day;
+        std::string owner;  ///< the library and, for a private flow, the user
+
+        bool operator==(const Origin&) const = default;
+    };
+
     ResumeFlow(ChannelReactor& reactor, std::uint16_t flow_id, std::string path)
         : flow_id_(flow_id), path_(std::move(path)), inbox_(reactor) {}
 
     /// At a login: decides where the flow goes on, and has `session` ask for it from there.
-    void open(UserApiSession& session, Resume resume, const std::string& trading_day, int server_count);
+    void open(UserApiSession& session, Resume resume, const Origin& origin, int server_count);
 
     /// What has not been delivered is asked for again by the next `open`, if the resume type says so.
     void close();
@@ -49,7 +57,7 @@ private:
     PositionFile file_;
 
     // Within one run of the program these count, so a file that cannot be used costs nothing at a reconnection.
-    std::optional<std::string> trading_day_;
+    std::optional<Origin> origin_;
     int position_ = 0;
 };
 

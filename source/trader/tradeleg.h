@@ -39,6 +39,10 @@ struct TradeLeg {
     /// that end earlier.
     bool logged_in = false;
 
+    /// The ext leg has been logged in since the main login last ended. It logs in again unseen by the customer, so its
+    /// private flow must then neither skip nor repeat.
+    bool goes_on = false;
+
     /// A UDP channel that was offered while the present one was being read.
     std::optional<Endpoint> udp_offer;
 };

@@ -159,9 +159,15 @@ void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
     const std::optional<Resume> public_resume = public_resume_;
     lock.unlock();
     if (public_resume && is_main(leg)) {
-        sessions().public_flow.open(leg.session, *public_resume, login.trading_day, login.public_count);
+        sessions().public_flow.open(leg.session, *public_resume, {login.trading_day, profile_.name},
+                                    login.public_count);
     }
-    if (private_resume) leg.private_flow.open(leg.session, *private_resume, login.trading_day, login.private_count);
+    if (private_resume) {
+        const std::string owner = std::string(profile_.name) + ' ' + login.identity.UserID;
+        leg.private_flow.open(leg.session, leg.goes_on ? Resume::file : *private_resume, {login.trading_day, owner},
+                              login.private_count);
+        leg.goes_on = !is_main(leg);
+    }
 
     if (is_main(leg)) {
         sessions().query.set_comm_flux(login.limits.query);
@@ -198,7 +204,10 @@ void Trader::end_login(TradeLeg& leg) {
         if (all.ext) all.ext->session.stop();
         process_leg(leg, Portion::backlog);
         process_qry_flow(Portion::backlog);
-        if (all.ext) end_connection(*all.ext);
+        if (all.ext) {
+            end_connection(*all.ext);
+            all.ext->goes_on = false;
+        }
         all.public_flow.close();
     } else {
         process_leg(leg, Portion::backlog);

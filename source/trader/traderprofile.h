@@ -71,6 +71,9 @@ struct TraderProfile {
         std::uint16_t field_id;
     };
 
+    /// Marks the position files as this library's.
+    const char* name;
+
     NetworkProfile network;
     Message query_login;
     Message latency_report;

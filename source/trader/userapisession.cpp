@@ -59,7 +59,18 @@ void UserApiSession::forget_login() {
     if (std::exchange(logout_, Logout::none) != Logout::overtaken_by_login) kept_login_ = nullptr;
 }
 
+bool UserApiSession::has_unsent() {
+    bool unsent = false;
+    reactor_->call([&] {
+        TcpVazuClientChannel* tcp = get_channel();
+        unsent = is_connected() &&
+                 (tcp->is_available() || tcp->get_socket()->get_unacknowledged() > 0 || (udp_ && udp_->has_unsent()));
+    });
+    return unsent;
+}
+
 void UserApiSession::greet() {
+    for (auto& [flow, count] : unfed_counts_) count = flow->get_count();
     if (kept_login_) store_introduction(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, kept_login_, 0);
 }
 
@@ -68,14 +79,22 @@ void UserApiSession::greet() {
 // In one step on the thread that may still be feeding the flow from an earlier login.
 void UserApiSession::subscribe_flow(VazuFlow* flow, int start) {
     reactor_->call([&] {
+        std::optional<int>& unfed = unfed_counts_.try_emplace(flow, flow->get_count()).first->second;
+        unfed = unfed == flow->get_count() ? std::optional(start) : std::nullopt;
         flow->clear(start);
         route_flow(flow);
     });
 }
 
+bool UserApiSession::may_have_fed(VazuFlow* flow) {
+    bool fed = false;
+    reactor_->call([&] { fed = !is_in_step() || unfed_counts_.at(flow) != flow->get_count(); });
+    return fed;
+}
+
 // Never on both channels: TCP cannot be told to stop sending a flow, so what it has once asked for stays there.
 void UserApiSession::route_flow(VazuFlow* flow) {
-    if (udp_writer_ && !get_channel()->is_subscribed(flow->get_flow_id())) {
+    if (udp_ && udp_->is_open() && !get_channel()->is_subscribed(flow->get_flow_id())) {
         udp_->subscribe(flow);
         if (std::ranges::find(udp_flows_, flow) == udp_flows_.end()) udp_flows_.push_back(flow);
     } else {

@@ -3,8 +3,10 @@
 #include <array>
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <memory>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -52,6 +54,10 @@ public:
 
     /// Empties `flow`, lets it go on at `start` and asks the front for it. Nobody may be reading it.
     void subscribe_flow(VazuFlow* flow, int start);
+
+    /// False only when the connection that the callback thread heard of last is up and has never stored anything in
+    /// `flow`. Otherwise the front has shown that it holds all that was read from there.
+    bool may_have_fed(VazuFlow* flow);
 
     // ---- The UDP request channel
 
@@ -108,6 +114,7 @@ private:
     // The reactor's.
     std::unique_ptr<UdpRequestChannel> udp_;
     std::vector<VazuFlow*> udp_flows_;
+    std::map<VazuFlow*, std::optional<int>> unfed_counts_;  // what a flow holds unless this connection has fed it
 };
 
 }  // namespace KeloBase

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <sys/wait.h>
+#include <sys/xattr.h>
 #include <unistd.h>
 
 #include "support/temporaryfolder.h"
@@ -14,7 +15,7 @@ TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
     const TemporaryFolder folder;
     const std::string path = folder.path() + "/private.flow";
     PositionFile file;
-    file.open(path, "20250102");
+    file.open(path, "20250102", "me");
     file.write(7);
 
     int life_line[2];
@@ -27,12 +28,27 @@ TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
         _exit(static_cast<int>(read(life_line[0], &nothing, 1)));
     }
     file.close();
-    file.open(path, "20250102");
+    file.open(path, "20250102", "me");
     EXPECT_EQ(file.read(), 7);
 
     close(life_line[0]);
     close(life_line[1]);
     waitpid(child, nullptr, 0);
+}
+
+TEST(PositionFile, AnotherOwnerFindsZeroAndLeavesZero) {
+    const TemporaryFolder folder;
+    if (setxattr(folder.path().c_str(), "user.probe", "", 0, 0) != 0) GTEST_SKIP() << "no extended attributes here";
+    const std::string path = folder.path() + "/private.flow";
+    for (const char* other : {"me", "m", "us", "me too"}) {
+        PositionFile file;
+        file.open(path, "20250102", "me");
+        file.write(7);
+        for (int run = 0; run < 2; ++run) {
+            file.open(path, "20250102", other);
+            EXPECT_EQ(file.read(), other == std::string("me") ? 7 : 0) << other;
+        }
+    }
 }
 
 }  // namespace

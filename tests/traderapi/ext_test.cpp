@@ -9,7 +9,8 @@ using namespace front;
 
 class Ext : public testing::Test {
 protected:
-    explicit Ext(char mode = '0') : customer({.mode = mode, .ext_route = true}) {}
+    explicit Ext(char mode = '0', KELO_TE_RESUME_TYPE type = RESUME_FROM_FILE)
+        : customer({.mode = mode, .ext_route = true, .private_flow = type}) {}
 
     std::string addresses() const { return front.address() + '@' + ext.address(); }
 
@@ -145,6 +146,55 @@ TEST_F(Ext, LogsInAgainByItselfAfterItsOwnLoss) {
     EXPECT_EQ(ext.tcp().data(2).at(0).leaf(), login);
     EXPECT_TRUE(front.requests("ReqOrderInsertEx").empty());
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
+// The loss is heard of when the next connection has already brought returns that its login answer does not count.
+TEST_F(Ext, ALossBehindASlowCallbackDoublesNothing) {
+    log_in();
+    push_orders(ext, 1, 1);
+    ASSERT_TRUE(wait_order(customer, 1));
+    Gate gate(customer, "OnRspError");
+    ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
+    ext.tcp().cut();
+    ASSERT_TRUE(hurry([&] { return ext.requests("ReqUserLogin").size() == 2; }) && ext.tcp().wait_subscribed(PRIVATE));
+    ext.on("ReqUserLogin", [](const Package&) {});
+    push_orders(ext, 2, 3);
+    ASSERT_TRUE(wait_stored(ext.tcp()));
+    gate.open();
+
+    ASSERT_TRUE(wait_ext_order());
+    push_orders(ext, 4, 4);
+    ASSERT_TRUE(wait_order(customer, 4));
+    EXPECT_EQ(order_refs(customer), from_to(1, 4));
+}
+
+class ExtResume : public Ext, public testing::WithParamInterface<KELO_TE_RESUME_TYPE> {
+protected:
+    ExtResume() : Ext('0', GetParam()) {}
+};
+INSTANTIATE_TEST_SUITE_P(, ExtResume, testing::Values(RESUME_FROM_START, RESUME_FROM_NOW));
+
+TEST_P(ExtResume, OnlyTheCustomersLoginAppliesTheType) {
+    log_in();
+    push_orders(ext, 1, 1);
+    ASSERT_TRUE(wait_order(customer, 1));
+    ext.tcp().door(Server::Door::REFUSE);
+    ext.tcp().cut();
+    ASSERT_TRUE(eventually([&] { return order() == -1; }) && settle(front, customer));
+    push_orders(ext, 2, 2);
+    ext.tcp().door(Server::Door::OPEN);
+    ASSERT_TRUE(hurry([&] { return order() == 0; }));
+    push_orders(ext, 3, 3);
+    ASSERT_TRUE(wait_order(customer, 3));
+    EXPECT_EQ(order_refs(customer), from_to(1, 3));
+
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.wait("OnRspUserLogout"));
+    customer.forget();
+    push_orders(ext, 4, 4);
+    ASSERT_TRUE(customer.send_login() == 0 && wait_ext_order());
+    push_orders(ext, 5, 5);
+    ASSERT_TRUE(wait_order(customer, 5));
+    EXPECT_EQ(order_refs(customer), from_to(GetParam() == RESUME_FROM_START ? 1 : 5, 5));
 }
 
 TEST_F(Ext, ARefusedLoginReachesNobodyAndItsOrdersGoNowhere) {

@@ -1,5 +1,7 @@
 // Where the private and the public flow begin, and the files that remember it.
 
+#include <sys/xattr.h>
+
 #include <filesystem>
 
 #include "trading/scene.h"
@@ -118,6 +120,72 @@ TEST(Resume, ANewTradingDayBeginsAtZero) {
     });
     ASSERT_TRUE(comes_to_hold(customer.flow_path() + "/private.flow", position("20250103", 3)));
     EXPECT_EQ(order_refs(customer), (Numbers{1, 2, 11, 12, 13}));
+}
+
+// The end of a login delivers all that has come, and so also what the front sent after its next login answers.
+TEST(Resume, LoginsThatDoNotWaitForTheLogoutsAnswerDoubleNothing) {
+    for (const KELO_TE_RESUME_TYPE type : {RESUME_FROM_FILE, RESUME_FROM_NOW}) {
+        SCOPED_TRACE(type);
+        TradingFront front;
+        Customer customer({.private_flow = type, .public_flow = type});
+        ASSERT_TRUE(customer.log_in(front));
+        const auto push = [&](int number) {
+            push_orders(front, number, number);
+            front.push("RtnMarketStatus", Bytes(1, static_cast<char>(number)));
+        };
+        push(1);
+        ASSERT_TRUE(wait_order(customer, 1));
+
+        Gate gate(customer, "OnRspError");
+        ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
+        for (int round = 0; round < 2; ++round) ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0);
+        ASSERT_TRUE(customer->ReqGetConnectionInfo(1) == 0 && front.wait_requests("ReqGetConnectionInfo"));
+        push(2);
+        push(3);
+        ASSERT_TRUE(wait_stored(front.tcp()));
+        gate.open();
+
+        ASSERT_TRUE(customer.wait("OnRspUserLogin", 3));
+        push(4);
+        ASSERT_TRUE(wait_order(customer, 4));
+        ASSERT_TRUE(eventually([&] { return customer.last("OnRtnMarketStatus").record[0] == 4; }));
+        EXPECT_EQ(order_refs(customer), from_to(1, 4));
+        EXPECT_EQ(customer.count("OnRtnMarketStatus"), 4u);
+    }
+}
+
+TEST(Resume, AFrontThatIsBehindIsHeardFromItsOwnCount) {
+    TradingFront front;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(front));
+    push_orders(front, 1, 5);
+    ASSERT_TRUE(wait_order(customer, 5));
+    reconnect(front, customer, [&] { front.tcp().restart_flow(PRIVATE, 2); });
+    push_orders(front, 6, 6);
+    ASSERT_TRUE(comes_to_hold(customer.flow_path() + "/private.flow", position(TODAY, 3)));
+    EXPECT_EQ(order_refs(customer), from_to(1, 6));
+}
+
+TEST(Resume, NoUserGoesOnAtAnothersPosition) {
+    const TemporaryFolder folder;
+    if (setxattr(folder.path().c_str(), "user.probe", "", 0, 0) != 0) GTEST_SKIP() << "no extended attributes here";
+    TradingFront front;
+    push_orders(front, 1, 3);
+    front.push("RtnMarketStatus");
+    {
+        Customer first({.flow_path = folder.path()});
+        ASSERT_TRUE(first.log_in(front) && wait_order(first, 3) && first.wait("OnRtnMarketStatus"));
+    }
+
+    // From the file, then from memory. The public flow is the same for all.
+    ASSERT_TRUE(front.tcp().wait_closed());
+    front.set_login({{"UserID", "second"}});
+    Customer customer({.flow_path = folder.path()});
+    ASSERT_TRUE(customer.log_in(front) && wait_order(customer, 3));
+    front.set_login({{"UserID", "third"}});
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && customer.wait("OnRtnOrder", 6));
+    EXPECT_EQ(order_refs(customer), (Numbers{1, 2, 3, 1, 2, 3}));
+    EXPECT_EQ(customer.count("OnRtnMarketStatus"), 0u);
 }
 
 TEST(Resume, ANegativeCountIsZero) {
