@@ -51,10 +51,14 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
     return session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, 0), request_id);
 }
 
+// The ext session hears of a logout only when it is stored, and before it can be answered.
 int CKELOVazuTraderApiImpl::ReqUserLogout(CKELOVazuUserLogoutField* logout, int request_id) {
-    if (!logout) return REQUEST_NOT_READY;
-    if (UserApiSession* ext = ext_session()) ext->expect_logout();
-    return requests::send(main_session(), VAZU_TID_ReqUserLogout, rule::TRADE, logout, request_id);
+    UserApiSession* session = main_session();
+    if (!logout || !session) return REQUEST_NOT_READY;
+    return session->request(VAZU_TID_ReqUserLogout, rule::TRADE, [&](KeloBase::VazuNode* root) {
+        requests::append_request(root, *logout, request_id);
+        if (UserApiSession* ext = ext_session()) ext->expect_logout();
+    });
 }
 
 CKELOVazuTraderApi* CKELOVazuTraderApi::CreateVazuTraderApi(const char* flow_path, bool encrypt, char mode,

@@ -13,12 +13,15 @@
 namespace KeloBase::requests {
 
 template <class Record>
+void append_request(VazuNode* root, const Record& record, int request_id) {
+    set_request_id<Record>(append_record(root, RecordTraits<Record>::id, record), request_id);
+}
+
+template <class Record>
 int send(UserApiSession* session, std::uint16_t transaction_id, const RequestRule& rule, const Record* record,
          int request_id) {
     if (!session || !record) return REQUEST_NOT_READY;
-    return session->request(transaction_id, rule, [&](VazuNode* root) {
-        set_request_id<Record>(append_record(root, RecordTraits<Record>::id, *record), request_id);
-    });
+    return session->request(transaction_id, rule, [&](VazuNode* root) { append_request(root, *record, request_id); });
 }
 
 template <class Filter>

@@ -267,6 +267,19 @@ TEST_F(Ext, ALoginThatDoesNotWaitForTheLogoutsAnswerHoldsForItToo) {
     EXPECT_EQ(ext.record(ext.tcp().data(3).at(0)).get("RequestID"), 55);
 }
 
+TEST_F(Ext, ALogoutThatWasNotSentDoesNotSaveItsLoginFromTheFrontsLogout) {
+    customer.logs_in(false);
+    customer.start(addresses());
+    ASSERT_TRUE(customer.wait("OnFrontConnected"));
+    ASSERT_EQ(customer.send_logout(), -1);
+    ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin") && ext.tcp().wait_subscribed(PRIVATE));
+
+    front.push("RspUserLogout");
+    ASSERT_TRUE(ext.tcp().wait_accepted(2) && ext.tcp().wait_subscribed(DIALOG) && settle(ext, customer));
+    ASSERT_TRUE(customer.send_login(55) == 0 && ext.wait_requests("ReqUserLogin", 2));
+    EXPECT_EQ(ext.record(ext.tcp().data(2).at(0)).get("RequestID"), 55);
+}
+
 TEST_F(Ext, ALogoutAnswerOnItsFlowIsItsOwn) {
     log_in();
     ext.push("RspUserLogout");
