@@ -95,6 +95,7 @@ void Client::join() {
 void Client::shut_down() {
     if (std::lock_guard lock(mutex_); !callback_) return;  // a waiting `join` has left the object with this lock
     end_thread(*callback_);
+    finish_sending();
     for (auto reactor = others_.rbegin(); reactor != others_.rend(); ++reactor) end_thread(**reactor);
     nezo_.reset();
 }

@@ -47,8 +47,11 @@ protected:
     /// Waits until another thread has deleted this object, and touches it no more once it waits.
     void join();
 
-    /// Ends all threads, the last started first. It waits for a callback that is running, and for nothing else.
+    /// Ends all threads, the last started first. It waits for a callback that is running, and for `finish_sending`.
     void shut_down();
+
+    /// In `shut_down`, when the callback thread has ended and the others still run.
+    virtual void finish_sending() {}
 
     // ---- The steps of `Init`, in this order
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+
 #include "network/reactor/channelreactor.h"
 #include "network/vazuchannel.h"
 #include "protocol/vazupackage.h"
@@ -30,6 +32,9 @@ public:
     /// Both dialog flows have been started anew. `reason` is 0 for a close that was asked for.
     virtual void on_disconnected(int reason) = 0;
     virtual void on_wrong_connect() = 0;
+
+    /// UDP only: a subscriber has asked for a published flow, for the first time or again. It must not close.
+    virtual void on_asked(std::uint16_t /*flow_id*/) {}
 
     virtual VazuChannel* get_channel() = 0;
 

@@ -12,6 +12,7 @@ void PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t c
     if (!is_written(count)) return;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
+    confirmed_ = std::max(confirmed_, static_cast<int>(count));
     if (PublishPort* port = get_publish_port(info, static_cast<int>(count))) {
         port->append_subscriber();
         if (PublishPort* left = std::exchange(info.port, port)) left->reduce_subscriber();
@@ -44,6 +45,7 @@ void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micr
     if (known == subscribers_.end() || !is_written(count)) return;
     known->second.acknowledged = static_cast<int>(count);
     known->second.heard = now;
+    confirmed_ = std::max(confirmed_, static_cast<int>(count));
 }
 
 void PublishEndPoint::set_abandon_seq_num(std::uint32_t sequence) {

@@ -29,6 +29,9 @@ public:
     VazuFlow* get_flow() const { return flow_; }
     std::size_t get_port_count() const { return ports_.size(); }
 
+    /// The highest count that any subscriber has asked from or acknowledged; -1 before the first has asked.
+    int get_confirmed() const { return confirmed_; }
+
     void on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
     /// Ignored from a subscriber that has not asked, or was dropped.
@@ -74,6 +77,7 @@ private:
     FlowReadCallback* const callback_;
     std::list<PublishPort> ports_;
     std::map<std::uint32_t, PublishInfo> subscribers_;
+    int confirmed_ = -1;
     Micros all_heard_since_ = LONG_AGO;  // spares most passes the walk over the subscribers
 };
 

@@ -21,6 +21,7 @@ enum TraderEvent : int {
 };
 
 constexpr Micros QUERY_SESSION_WAIT = 2 * SECOND;
+constexpr Micros LAST_REQUESTS_WAIT = 800 * MILLISECOND;
 constexpr std::size_t LONGEST_FLOW_PATH = 254;
 constexpr std::size_t LONGEST_LOCAL_ADDRESS = 64;
 
@@ -91,6 +92,13 @@ void Trader::create_front_session(const Endpoint& front) {
     sessions().main.session.start();
 }
 
+void Trader::finish_sending() {
+    const Micros deadline = Clock::monotonic() + LAST_REQUESTS_WAIT;
+    for (UserApiSession* session : {main_session(), ext_session()}) {
+        while (session && Clock::monotonic() < deadline && session->has_unsent()) Thread::sleep(1);
+    }
+}
+
 UserApiSession* Trader::main_session() const {
     Sessions* all = sessions_.load(std::memory_order_acquire);
     return all ? &all->main.session : nullptr;
@@ -149,6 +157,13 @@ void Trader::end_connection(TradeLeg& leg) {
 // ---- Logins
 
 void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
+    // The answer to the logout before this login may have come by UDP.
+    if (leg.logged_in) {
+        leg.udp_dialog.drain(Portion::backlog, [&](VazuNode::Header* root) {
+            dispatch(profile_.dialog_routes, leg, root);
+            return leg.logged_in;
+        });
+    }
     if (leg.logged_in || !leg.session.is_in_step()) return;
     leg.logged_in = true;
     leg.session.set_comm_flux(login.limits);

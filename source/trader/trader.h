@@ -84,6 +84,7 @@ private:
 
     int on_event(int code, void* param) override;
     void create_front_session(const Endpoint& front) override;
+    void finish_sending() override;
     void on_connected(TradeLeg& leg, int connection);
     void end_connection(TradeLeg& leg);
     void end_login(TradeLeg& leg);

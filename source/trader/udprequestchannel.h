@@ -1,10 +1,8 @@
 #pragma once
 
-#include <algorithm>
+#include <cstdint>
 #include <functional>
 #include <string>
-#include <utility>
-#include <vector>
 
 #include "network/socket/tcpsocket.h"
 #include "network/udp/multicastvazusession.h"
@@ -14,35 +12,38 @@ namespace KeloBase {
 
 /// One UDP channel that a front has offered, with a request and an answer flow of its own. It is opened once; what it
 /// has not sent when it closes is never sent. For the trade reactor's thread, except for the writer and the flow.
-class UdpRequestChannel final : private VazuClientSession {
+///
+/// Datagrams that arrive prove little: the network may pass one way only, and anybody can send to a group. So it also
+/// closes when the front does not ask for the requests, or does not get on with those that wait, for ten seconds.
+class UdpRequestChannel final : private VazuClientSession, private Handler {
 public:
-    /// `on_lost` is called when the channel closes by itself.
-    UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_lost)
-        : VazuClientSession(reactor), on_lost_(std::move(on_lost)), session_(0, reactor, this) {
-        session_.publish(&request_flow_);
-        session_.subscribe(&dialog_flow_);
-    }
+    /// `on_ready` is called when the front first asks for the requests, `on_lost` when the channel closes by itself.
+    UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_ready, std::function<void()> on_lost);
+    ~UdpRequestChannel() override { close(); }
 
-    bool open(const Endpoint& group, const std::string& local_address) {
-        const int send_port = std::min(group.port, UINT16_MAX) + 1;
-        return session_.open(group.host.c_str(), group.port, send_port, "", local_address.c_str());
-    }
-
+    void open(const Endpoint& group, const std::string& local_address);
     void close() { session_.close(CLOSE_ASKED); }
+    bool is_open() const { return session_.is_open(); }
+    bool has_unsent() { return session_.get_publish_channel()->is_available(); }
+
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
     VazuFlowWriter* get_writer() { return &writer_; }
     VazuFlow* get_dialog_sub_flow() { return &dialog_flow_; }
 
 private:
-    void on_connected() override {}
+    void on_connected() override;
     void on_wrong_connect() override {}
-    void on_disconnected(int reason) override {
-        if (reason != CLOSE_ASKED) on_lost_();
-    }
+    void on_disconnected(int reason) override;
+    void on_asked(std::uint16_t flow_id) override;
     VazuChannel* get_channel() override { return session_.get_channel(); }
+    bool on_timer(int id) override;
 
+    std::function<void()> on_ready_;  // until it was called
     const std::function<void()> on_lost_;
+    Timer* timer_ = nullptr;
+    int confirmed_ = -1;  // at the last check
+    int stalled_checks_ = 0;
 
     // Not recycled: the front may ask for any package again.
     VazuFlow request_flow_{

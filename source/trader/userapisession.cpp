@@ -122,11 +122,13 @@ VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::s
     VazuFlow* answers = nullptr;
     reactor_->call([&] {
         close_udp_channel();
-        udp_ = std::make_unique<UdpRequestChannel>(reactor_, [this] {
+        const auto on_ready = [this] { set_udp_writer(udp_->get_writer()); };
+        const auto on_lost = [this] {
             set_udp_writer(nullptr);
             reroute_udp_flows();
-        });
-        if (udp_->open(group, local_address)) set_udp_writer(udp_->get_writer());
+        };
+        udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_ready, on_lost);
+        udp_->open(group, local_address);
         reroute_udp_flows();
         answers = udp_->get_dialog_sub_flow();
     });

@@ -50,6 +50,9 @@ public:
     void expect_logout();
     void forget_login();
 
+    /// Any thread: true while the connection is up and a request has not left, or by TCP has not been acknowledged.
+    bool has_unsent();
+
     // ---- Flows
 
     /// Empties `flow`, lets it go on at `start` and asks the front for it. Nobody may be reading it.
@@ -64,8 +67,9 @@ public:
     /// Requests go by TCP again. The channel's answer flow stays, to be read to its end.
     void close_udp_channel();
 
-    /// Replaces the channel and returns its answer flow; the old one's must have no reader any more. When it cannot be
-    /// opened, or closes later by itself, TCP takes over its requests and flows.
+    /// Replaces the channel and returns its answer flow; the old one's must have no reader any more. Requests move
+    /// there once the front has asked for them there. When it cannot be opened, or closes later by itself, TCP takes
+    /// over its requests and flows.
     VazuFlow* create_udp_channel(const Endpoint& group, const std::string& local_address);
 
     /// At the end of a connection: the flows that the channel carried are not asked for until the next login.
@@ -107,7 +111,7 @@ private:
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
     enum class Logout { none, expected, overtaken_by_login } logout_ = Logout::none;
-    VazuFlowWriter* udp_writer_ = nullptr;  // while that channel is open; changed only by the reactor
+    VazuFlowWriter* udp_writer_ = nullptr;  // while requests go that way; changed only by the reactor
 
     CRtt rtt_;  // partly under the mutex
 

@@ -68,6 +68,11 @@ void UdpPeer::repeat(int flow, std::uint32_t number) {
     send(find_flow(flow).at(number));
 }
 
+void UdpPeer::ask() {
+    const Guard guard(*loop_);
+    send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, counts_[DIALOG], OWN_SUBSCRIBER_ID}.bytes());
+}
+
 void UdpPeer::send(View datagram) {
     const Guard guard(*loop_);
     if (mute_) return;
@@ -169,9 +174,7 @@ void UdpPeer::beat() {
     const std::uint32_t count = counts_[DIALOG];
     send(heartbeat());
     send(UdpControl{UdpControl::ACK, DIALOG, count, OWN_SUBSCRIBER_ID}.bytes());
-    if (std::exchange(count_at_last_beat_, count) == count) {
-        send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, count, OWN_SUBSCRIBER_ID}.bytes());
-    }
+    if (std::exchange(count_at_last_beat_, count) == count) ask();
 }
 
 }  // namespace front

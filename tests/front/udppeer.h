@@ -49,6 +49,7 @@ public:
 
     void publish(int flow, View body);
     void repeat(int flow, std::uint32_t number);
+    void ask();                ///< For the client's dialog flow, now.
     void send(View datagram);  ///< Anything: package(), heartbeat(), UdpControl::bytes(), junk().
 
     /// Serves a flow of a Server on the same loop instead of one of its own.

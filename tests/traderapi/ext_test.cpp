@@ -334,7 +334,8 @@ protected:
 TEST_F(ExtUdp, ItsChannelIsItsOwnAndEndsWithTheMainConnection) {
     log_in();
     UdpPeer& peer = ext.offer_udp();
-    ASSERT_TRUE(settle(ext, customer) && order() == 0 && order('2') == 0 && customer.wait("OnRspOrderInsertEx", 2));
+    ASSERT_TRUE(move_requests(ext, peer, customer) && order() == 0 && order('2') == 0 &&
+                customer.wait("OnRspOrderInsertEx", 2));
     EXPECT_EQ(peer.data().size(), 1u);
 
     front.tcp().cut();

@@ -37,6 +37,15 @@ inline Numbers request_ids(const Customer& customer, std::string_view name) {
     return customer.wait("OnRspError", before + 1);
 }
 
+/// Waits until the library sends its requests by this channel. It costs one OnRspError, on the channel's dialog flow.
+[[nodiscard]] inline bool move_requests(front::TradingFront& front, front::UdpPeer& peer, Customer& customer) {
+    if (!peer.wait_subscribed(front::DIALOG)) return false;
+    const std::size_t before = customer.count("OnRspError");
+    peer.ask();
+    peer.publish(front::DIALOG, front.body("RspError", ""));
+    return customer.wait("OnRspError", before + 1);
+}
+
 /// Order returns with the OrderRefs `first` to `last`.
 inline void push_orders(front::TradingFront& front, int first, int last) {
     for (int ref = first; ref <= last; ++ref) front.push("RtnOrder", {{"OrderRef", ref}});

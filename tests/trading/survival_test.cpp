@@ -520,4 +520,28 @@ TEST(Release, SendsWhatWasAcceptedJustBefore) {
     }
 }
 
+// The front reads only when Release has begun, and answers what it reads.
+TEST(Release, SendsABurstThatTheSocketHasNotTakenYet) {
+    constexpr int ORDERS = 5000;
+    TradingFront front;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(front) && front.query().wait_logins());
+    front.tcp().deafen(true);
+    for (int id = 1; id <= ORDERS; ++id) ASSERT_EQ(customer.send_order(id), 0);
+
+    std::jthread reader([&] {
+        std::this_thread::sleep_for(50ms);
+        front.tcp().deafen(false);
+    });
+    // However slow this machine is, the front gets through before the library's patience ends.
+    std::jthread brake([](std::stop_token stop) {
+        for (int step = 0; step < 2000 && !stop.stop_requested(); ++step) {
+            std::this_thread::sleep_for(10ms);
+            Clock::advance(-10 * KeloBase::MILLISECOND);
+        }
+    });
+    customer.release();
+    EXPECT_TRUE(front.tcp().wait_data(1 + ORDERS)) << front.tcp().data_count();
+}
+
 }  // namespace

@@ -24,7 +24,7 @@ class Udp : public testing::Test {
 protected:
     UdpPeer& offer() {
         UdpPeer& peer = front.offer_udp();
-        EXPECT_TRUE(settle(front, customer));
+        EXPECT_TRUE(move_requests(front, peer, customer));
         return peer;
     }
 
@@ -43,6 +43,15 @@ protected:
         const std::size_t before = customer.count("OnRspOrderInsert");
         ASSERT_EQ(customer.send_order(id), 0);
         ASSERT_TRUE(customer.wait("OnRspOrderInsert", before + 1));
+    }
+
+    /// Lets the library's time pass in the steps of its checks, with signs of life by TCP and from `peer`.
+    void pass(UdpPeer& peer, int half_seconds) {
+        for (int step = 0; step < half_seconds; ++step) {
+            peer.send(heartbeat());
+            KeloBase::Clock::advance(KeloBase::SECOND / 2);
+            ASSERT_TRUE(settle(front, customer) && settle(front, customer));
+        }
     }
 
     TradingFront front;
@@ -108,6 +117,82 @@ TEST_F(Udp, WhenItFallsSilentTcpTakesOverAndNoOrderIsDoubled) {
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
 }
 
+TEST_F(Udp, OneOnWhichTheFrontNeverAsksGetsNoRequestAndGivesItsFlowsBack) {
+    customer.logs_in(false);
+    customer.start(front.address());
+    ASSERT_TRUE(customer.wait("OnFrontConnected") && front.tcp().wait_accepted());
+    UdpPeer* peer = nullptr;
+    front.tcp().together([&] {
+        peer = &front.offer_udp();
+        peer->automatic(false);
+        peer->deafen(true);
+    });
+    ASSERT_TRUE(settle(front, customer) && customer.send_login() == 0 && customer.wait("OnRspUserLogin"));
+    order_and_wait(1);
+    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{1});
+
+    push_orders(front, 1, 2);
+    pass(*peer, 30);
+    ASSERT_TRUE(wait_order(customer, 2));
+    EXPECT_EQ(order_refs(customer), from_to(1, 2));
+}
+
+TEST_F(Udp, OneThatPassesOnlyTheFrontsWayIsGivenUpWhenRequestsWait) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    peer.deafen(true);
+    pass(peer, 30);
+    ASSERT_EQ(customer.send_order(1), 0);
+    pass(peer, 2);
+    ASSERT_EQ(customer.send_order(2), 0);
+    pass(peer, 30);
+
+    order_and_wait(3);
+    EXPECT_EQ(orders_in(front.requests()), Numbers{3});
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
+TEST_F(Udp, StaysWhileTheFrontGetsOnHoweverFarBehind) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    peer.automatic(false);
+    for (int id = 1; id <= 10; ++id) order_and_wait(id);
+    for (std::uint32_t count = 1; count <= 8; ++count) {
+        peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, count, 1}.bytes());
+        pass(peer, 4);
+    }
+    order_and_wait(11);
+    EXPECT_EQ(orders_in(peer.data()), from_to(1, 11));
+}
+
+TEST_F(Udp, ALogoutsAnswerComesBeforeThatOfTheNextLogin) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    Gate gate(customer, "OnRspError");
+    ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
+    customer.forget();
+
+    const UdpControl logout_stored{UdpControl::ACK, DIALOG, 2};
+    ASSERT_EQ(customer.send_logout(), 0);
+    ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), logout_stored) > 0; }));
+    ASSERT_TRUE(customer.send_login() == 0 && customer->ReqGetConnectionInfo(1) == 0);
+    ASSERT_TRUE(front.wait_requests("ReqGetConnectionInfo") && wait_stored(front.tcp()));
+    gate.open();
+
+    ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
+    EXPECT_EQ(customer.names().at(0), "OnRspUserLogout");
+    order_and_wait(1);
+}
+
+TEST_F(Udp, ReleaseSendsAllThatWasAccepted) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    front.on("ReqOrderInsert", [](const Package&) {});
+    for (int id = 1; id <= 100; ++id) ASSERT_EQ(customer.send_order(id), 0);
+    customer.release();
+    EXPECT_TRUE(peer.wait_data(100));
+}
+
 TEST_F(Udp, OneThatCannotBeOpenedLeavesAllOnTcp) {
     log_in_behind_an_offer();
     push_orders(front, 1, 1);
@@ -163,13 +248,13 @@ TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
         ASSERT_TRUE(gate.wait_reached());
         UdpPeer* before = std::exchange(peer, &front.offer_udp(way));
         before->publish(DIALOG, answer);
-        const std::uint32_t count = way == TradingFront::Way::UDP ? 4 : 2;  // with the order's answer and the offer
+        const std::uint32_t count = way == TradingFront::Way::UDP ? 5 : 3;  // with the order's answer and the offer
         const UdpControl all_stored{UdpControl::ACK, DIALOG, count};
         ASSERT_TRUE(hurry([&] { return std::ranges::count(before->controls(), all_stored) > 0; }));
         front.tcp().send_heartbeat();
         gate.open();
 
-        ASSERT_TRUE(peer->wait_subscribed(PRIVATE) && settle(front, customer));
+        ASSERT_TRUE(peer->wait_subscribed(PRIVATE) && move_requests(front, *peer, customer));
         order_and_wait(++id);
         push_orders(front, id, id);
         ASSERT_TRUE(wait_order(customer, id));

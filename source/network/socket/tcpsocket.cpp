@@ -1,7 +1,9 @@
 #include "network/socket/tcpsocket.h"
 
 #include <arpa/inet.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
+#include <sys/ioctl.h>
 
 #include <cerrno>
 
@@ -55,6 +57,11 @@ TcpSocket::Connect TcpSocket::finish_connect(int timeout_ms) {
     // Only a connected socket has a peer. An error that is pending all the same belongs to the connection, and the
     // first read will tell it. Equal ends: a connect to an unserved port of this machine can meet itself.
     return ready > 0 && get_pair_name() && local_ != peer_ ? Connect::done : Connect::failed;
+}
+
+int TcpSocket::get_unacknowledged() const {
+    int bytes = 0;
+    return is_valid() && ioctl(get_fd(), SIOCOUTQ, &bytes) == 0 ? bytes : 0;
 }
 
 bool TcpSocket::get_pair_name() {

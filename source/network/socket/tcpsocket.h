@@ -40,6 +40,9 @@ public:
     /// Reads both ends from the system; false when one is unknown.
     bool get_pair_name();
 
+    /// Bytes that were sent and that the peer's system has not acknowledged; 0 when that is unknown.
+    int get_unacknowledged() const;
+
     /// Known from `begin_connect` or `listen` on; empty before.
     const Endpoint& get_local() const { return local_; }
     const Endpoint& get_peer() const { return peer_; }

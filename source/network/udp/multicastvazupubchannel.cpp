@@ -48,6 +48,7 @@ void MulticastVazuPubChannel::on_subscribe_req(std::uint32_t subscriber, std::ui
     if (!end_point) return;
     end_point->on_subscribe_req(subscriber, count, Clock::monotonic());
     informer_.wake_up(true);
+    if (end_point->get_port_count() > 0) session_->on_asked(flow_id);
 }
 
 void MulticastVazuPubChannel::on_ack(std::uint32_t subscriber, std::uint16_t flow_id, std::uint32_t count) {

@@ -27,6 +27,12 @@ public:
     /// A second flow with the same id is ignored.
     void publish(VazuFlow* flow, FlowReadCallback* callback) override;
 
+    /// Null for a flow that is not published.
+    PublishEndPoint* get_pub_item(std::uint16_t flow_id);
+
+    /// True when something waits to be sent.
+    bool is_available();
+
     /// From a subscriber; ignored for a flow that is not published.
     void on_subscribe_req(std::uint32_t subscriber, std::uint16_t flow_id, std::uint32_t count);
     void on_ack(std::uint32_t subscriber, std::uint16_t flow_id, std::uint32_t count);
@@ -48,9 +54,7 @@ public:
     void get_fd(int& read_fd, int& write_fd) override;
 
 private:
-    PublishEndPoint* get_pub_item(std::uint16_t flow_id);
     void send_control(const ControlDatagram& datagram);
-    bool is_available();
 
     // These return 0, `SEND_BLOCKED` or the reason to close with.
     int transmit();

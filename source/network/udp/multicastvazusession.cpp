@@ -49,6 +49,10 @@ void MulticastVazuSession::on_wrong_connect() {
     if (upper_) upper_->on_wrong_connect();
 }
 
+void MulticastVazuSession::on_asked(std::uint16_t flow_id) {
+    if (upper_) upper_->on_asked(flow_id);
+}
+
 void MulticastVazuSession::shut() {
     reactor_->free_timer(std::exchange(timer_, nullptr));
     sub_channel_.drop_socket();

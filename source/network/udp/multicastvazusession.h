@@ -45,6 +45,7 @@ public:
     void on_connected() override;
     void on_disconnected(int reason) override;
     void on_wrong_connect() override;
+    void on_asked(std::uint16_t flow_id) override;
 
 private:
     static constexpr int MULTICAST_SUBSCRIB_TIMER = 1;

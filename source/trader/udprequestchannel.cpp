@@ -1,0 +1,46 @@
+#include "trader/udprequestchannel.h"
+
+#include <algorithm>
+#include <utility>
+
+namespace KeloBase {
+
+// Counted in checks, not by the clock: a thread that was held up has not read the front's answer yet.
+constexpr Micros CHECK_INTERVAL = 500 * MILLISECOND;
+constexpr int MOST_STALLED_CHECKS = 20;
+
+UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_ready,
+                                     std::function<void()> on_lost)
+    : VazuClientSession(reactor),
+      on_ready_(std::move(on_ready)),
+      on_lost_(std::move(on_lost)),
+      session_(0, reactor, this) {
+    session_.publish(&request_flow_);
+    session_.subscribe(&dialog_flow_);
+}
+
+void UdpRequestChannel::open(const Endpoint& group, const std::string& local_address) {
+    const int send_port = std::min(group.port, UINT16_MAX) + 1;
+    session_.open(group.host.c_str(), group.port, send_port, "", local_address.c_str());
+}
+
+void UdpRequestChannel::on_connected() { timer_ = reactor_->append_timer(0, CHECK_INTERVAL, true, this); }
+
+void UdpRequestChannel::on_disconnected(int reason) {
+    reactor_->free_timer(std::exchange(timer_, nullptr));
+    if (reason != CLOSE_ASKED) on_lost_();
+}
+
+void UdpRequestChannel::on_asked(std::uint16_t /*flow_id*/) {
+    if (on_ready_) std::exchange(on_ready_, nullptr)();
+}
+
+bool UdpRequestChannel::on_timer(int /*id*/) {
+    const int confirmed = session_.get_publish_channel()->get_pub_item(VAZU_DIALOG_SUBJECT)->get_confirmed();
+    const bool moved = std::exchange(confirmed_, confirmed) != confirmed;
+    stalled_checks_ = moved || confirmed == request_flow_.get_count() ? 0 : stalled_checks_ + 1;
+    if (stalled_checks_ > MOST_STALLED_CHECKS) session_.close(CLOSE_SILENCE);
+    return true;
+}
+
+}  // namespace KeloBase
