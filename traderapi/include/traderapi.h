@@ -263,9 +263,9 @@ public:
     virtual ~CKELOVazuTraderSpi() {}
 };
 
-/// What you can do, from any thread.
+/// What you can do, from any thread; but in a forked child the object is of no use, not even to Release.
 ///
-/// A request copies its structure and returns at once:
+/// A request copies its structure and waits for no network:
 ///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
 ///   -1  not sent: you are not logged in, the connection is down, or the structure is null
 ///   -2  not sent: the front's limit of such requests in one second is reached
@@ -274,24 +274,36 @@ public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    current one. Give each object its own: one that finds a file in use, or cannot open it,
-    ///                    hears the whole day again after a restart.
+    ///                    current one. Use one directory for each account and library. After a restart, an object that
+    ///                    could not open its file, or shared it, hears the whole day again. Where the file system has
+    ///                    no extended attributes to tell whose file it is, one that shared it can skip returns.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
-    /// mode               '0' the threads sleep when idle. '1' the same, and requests go by UDP when the front offers
-    ///                    that, except those with a password. '2' two threads never sleep: fastest, at two busy cores.
+    /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
+    ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
+    ///                    '1' The same, but requests without a password go by UDP once the front has offered that and
+    ///                        was heard there. When it takes none of them for ten seconds, TCP takes over: those that
+    ///                        went by UDP until then get no answer and no callback, and are not sent again; queries
+    ///                        tell what became of them. Sent requests stay in memory as long as the channel lives.
+    ///                    '2' Two threads never sleep: fastest, at two busy cores. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
+    ///                    This one connection logs in again by itself after a loss, and its private flow then goes on
+    ///                    where it was, whatever the resume type.
     static CKELOVazuTraderApi* CreateVazuTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                    char mode = '0', const char* udp_local_address = nullptr,
                                                    bool ext_route = false);
 
     static const char* GetApiVersion();
 
-    /// Ends the threads and connections and deletes the object, in any state. It waits only for a callback that is
-    /// running; none comes afterwards. Never from a callback, and not while other threads still call (Join may wait).
+    /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
+    /// none comes afterwards. Then it gives requests that have not left yet 0.8 seconds at most, so it is back within a
+    /// second. Only an answer proves that a request has arrived: wait for those that matter first.
+    /// Never from a callback, and not while other threads still call (Join may wait).
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
+    /// Mistakes are silent: with a host name in place of a dotted address, without the "//" or at a closed port, it
+    /// tries again every second, with no callback and no output. Wait for OnFrontConnected with a limit.
     virtual void Init() = 0;
 
     /// Waits until another thread has called Release, and returns 0; before Init, at once.
@@ -317,10 +329,12 @@ public:
 
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and
     /// GwMacAddress, and fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
+    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses.
     /// With ext routing it logs in to both fronts, and returns -1 when there is no ext front.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
 
-    /// From here on, all need the login.
+    /// From here on, all need the login. The logout also cuts the ext connection: a routed order that is unanswered
+    /// then stays unanswered.
     virtual int ReqUserLogout(CKELOVazuUserLogoutField* request, int request_id) = 0;
     virtual int ReqUserPasswordUpdate(CKELOVazuUserPasswordUpdateField* request, int request_id) = 0;
     virtual int ReqInputDeviceSerial(CKELOVazuReqInputDeviceSerialField* request, int request_id) = 0;
