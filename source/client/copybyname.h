@@ -55,4 +55,14 @@ void copy_by_name(To& to, const From& from) {
     run_copy(PLAN, reinterpret_cast<char*>(&to), reinterpret_cast<const char*>(&from));
 }
 
+/// The other way: every member of a `Part`, whose image need not be aligned, goes as it is into the member of `whole`
+/// with the same name. Texts are not terminated.
+template <class Part, class Whole>
+void patch_by_name(Whole& whole, const char* image) {
+    for_each_member<Part>([&]<std::size_t I>() {
+        constexpr CopyStep step = plan_copy<Part, Whole>()[I];
+        std::memcpy(reinterpret_cast<char*>(&whole) + step.from, image + step.to, step.size);
+    });
+}
+
 }  // namespace KeloBase
