@@ -47,9 +47,8 @@ Terminal FrontSession::get_terminal(bool print_unusable) const {
     return {local_, get_mac_address(local_.host, print_unusable)};
 }
 
-void FrontSession::post(Event event, int param) {
-    events_.reactor->append_event(events_.first_code + event, reinterpret_cast<void*>(std::intptr_t{param}), nullptr,
-                                  events_.handler);
+void FrontSession::Events::post(Event event, int param) const {
+    reactor->append_event(first_code + event, reinterpret_cast<void*>(std::intptr_t{param}), nullptr, handler);
 }
 
 // A login that follows `Init` at once finds the connect still under way, but its address chosen.
@@ -61,19 +60,19 @@ void FrontSession::on_up() {
     local_ = get_channel()->get_socket()->get_local();
     connection_ = dialog_flow_.get_run();
     greet();
-    post(CONNECTED, connection_);
+    events_.post(CONNECTED, connection_);
 }
 
 void FrontSession::on_down(int reason) {
     logged_in_ = false;
     local_ = {};
-    if (reason != CLOSE_ASKED) post(LOST, reason);
+    if (reason != CLOSE_ASKED) events_.post(LOST, reason);
 }
 
 void FrontSession::on_wrong_connect() {
     std::lock_guard lock(mutex_);
     local_ = {};
-    post(WRONG_CONNECT, 0);
+    events_.post(WRONG_CONNECT, 0);
 }
 
 }  // namespace KeloBase

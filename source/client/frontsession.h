@@ -25,6 +25,8 @@ public:
         ChannelReactor* reactor;
         Handler* handler;
         int first_code;
+
+        void post(Event event, int param) const;
     };
 
     /// The callback thread has heard of this connection.
@@ -55,8 +57,6 @@ protected:
     virtual void greet() {}
 
 private:
-    void post(Event event, int param);
-
     void on_started() final;
     void on_up() final;
     void on_down(int reason) final;
