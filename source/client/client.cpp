@@ -136,7 +136,7 @@ int Client::on_event(int code, void* param) {
         }
         break;
     case NEZO_EVENT_ANSWER:
-        register_front(static_cast<const char*>(param));
+        if (const auto* answer = static_cast<const char*>(param); !split(answer, ',').empty()) register_front(answer);
         use_first_front();
         break;
     case NEZO_EVENT_DONE: nezo_.reset(); break;
