@@ -1,92 +1,82 @@
-// Runs the example program against a scripted front that loses the connection in the middle of an order's life.
+// The examples against scripted fronts, one act a library. Each step waits for the one before, so every run is the
+// same.
 
-#include <stdio.h>
-#include <stdlib.h>
+#include <cstdio>
+#include <stdexcept>
 
-#include <filesystem>
-#include <string>
-#include <vector>
-
+#include "demo/program.h"
 #include "front/tradingfront.h"
-#include "support/temporaryfolder.h"
 
 using namespace front;
 
 namespace {
 
-constexpr int ORDER_QUERY = 0x1035, TRADE_QUERY = 0x103b, POSITION_QUERY = 0x1043;
-constexpr int VOLUME = 1000, TRADED = 300;
-constexpr double PRICE = 10.5;
+void tell(const char* what) { std::printf("    front | %s\n", what); }
 
-const Layout TRADE_ROW{"TradeRow",
-                       TRADE_QUERY + 1,
-                       232,
-                       {{"SecurityID", 55, 31}, {"TradeID", 86, 21}, {"Price", 160, 8}, {"Volume", 168, 4}}};
-const Layout POSITION_ROW{
-    "PositionRow", POSITION_QUERY + 1, 424, {{"SecurityID", 54, 31}, {"Cost", 208, 8}, {"Position", 224, 4}}};
-
-void play_exchange(TradingFront& front, Record& order) {
-    front.on("ReqOrderInsert", [&](const Package& request) {
-        front.answer(request);
-        order.fill_from(front.record(request)).set("OrderSysID", "1");
-        front.push("RtnOrder", order.bytes());
-    });
-
-    front.on("ReqOrderAction", [&](const Package& request) {
-        puts("  front | cancels the rest");
-        order.set({{"OrderStatus", stock().cancelled}, {"VolumeCanceled", VOLUME - TRADED}});
-        front.query().set_rows(ORDER_QUERY, {order.bytes()});
-        front.push("RtnOrder", order.bytes());
-        front.answer(request);
-    });
+Record await_request(const TradingFront& front, View request) {
+    if (!front.wait_requests(request)) throw std::runtime_error("the front got no " + std::string(request));
+    return front.record(front.requests(request).front());
 }
 
-void trade_and_break(TradingFront& front, Record& order) {
-    front.tcp().together([&] {
-        puts("  front | 300 are traded, but the connection breaks in the middle of that news");
-        Record trade = front.record("RtnTrade").fill_from(order);
-        trade.set({{"TradeID", "T1"}, {"Price", PRICE}, {"Volume", TRADED}});
-        front.tcp().cut_after(100);
-        front.push("RtnOrder", order.set("VolumeTraded", TRADED).bytes());
-        front.push("RtnTrade", trade.bytes());
+/// The first return of the order that the program sends; the front has answered it by then.
+Record await_order(const TradingFront& front, View message) {
+    Record order = front.record(message).fill_from(await_request(front, "ReqOrderInsert"));
+    return order.set({{"FrontID", 1}, {"SessionID", 100}, {"OrderSysID", "1"}});
+}
 
-        Record position = Record(POSITION_ROW).fill_from(trade).set({{"Position", TRADED}, {"Cost", TRADED * PRICE}});
-        front.query().set_rows(TRADE_QUERY, {Record(TRADE_ROW).fill_from(trade).bytes()});
-        front.query().set_rows(POSITION_QUERY, {position.bytes()});
+void stocks() {
+    constexpr int POSITION_QUERY = 0x1043;
+    const Layout position{"PositionRow", POSITION_QUERY + 1, 424, {{"SecurityID", 54, 31}, {"Position", 224, 4}}};
+
+    std::puts("1. Stocks: an order for 1000 shares is partly filled just as the connection breaks. Nothing gets lost.");
+    TradingFront front;
+    front.query().set_rows(POSITION_QUERY,
+                           {Record(position).set({{"SecurityID", "600000"}, {"Position", 300}}).bytes()});
+    Program program = one_order(front.address());
+    program.says("logged in");
+
+    Record order = await_order(front, "RtnOrder");
+    tell("takes the order");
+    front.push("RtnOrder", order.bytes());
+    program.says("order 1: 0 of 1000 traded, 0 cancelled");
+
+    tell("fills 300, but the connection breaks in the middle of that news");
+    front.set_login({{"SessionID", 101}});
+    front.tcp().together([&] {
+        Record fill = front.record("RtnTrade").fill_from(order);
+        front.tcp().cut_after(100);
+        front.push("RtnOrder", order.set("VolumeTraded", 300).bytes());
+        front.push("RtnTrade", fill.set({{"TradeID", "T1"}, {"Price", 10.49}, {"Volume", 300}}).bytes());
     });
+    program.says("connection lost: closed by the front");
+    program.says("logged in");
+    program.says("order 1: 300 of 1000 traded, 0 cancelled");
+
+    const Record cancel = await_request(front, "ReqOrderAction");
+    for (const View member : {"FrontID", "SessionID", "OrderRef"}) {
+        if (cancel.get(member) != order.get(member)) throw std::runtime_error("the cancel names another order");
+    }
+    tell("is asked to cancel the rest, and does");
+    front.push("RtnOrder", order.set("VolumeCanceled", 700).bytes());
+    program.says("order 1: 300 of 1000 traded, 700 cancelled");
+    program.says("fill T1: 300 at 10.49");
+    program.says("position in 600000: 300");
+    program.ends();
+    if (front.requests("ReqOrderInsert").size() != 1) throw std::runtime_error("the order was sent twice");
 }
 
 }  // namespace
 
 int main() {
-    setvbuf(stdout, nullptr, _IOLBF, 0);
-    const TemporaryFolder folder;
-    std::filesystem::current_path(folder.path());
-    setenv("KELO_PASSWORD", "demo", 1);
-    setenv("EXAMPLE", EXAMPLE, 1);
-
-    Record order = Record(stock().layout("Order")).set("OrderStatus", stock().accepted);
-    TradingFront front;
-    play_exchange(front, order);
-
-    // This front takes any codes.
-    const std::string arguments = front.address() + " 00012345 A123456789 600000 10.5 1000 xxxxxxx";
-    printf("$ one_order %s\n", arguments.c_str());
-    FILE* example = popen(("exec \"$EXAMPLE\" " + arguments).c_str(), "r");
-    if (!example) return 1;
-
-    const std::vector<std::string> told = {"order 1: 0 traded, 0 cancelled\n", "order 1: 300 traded, 0 cancelled\n",
-                                           "trade T1: 300 at 10.50\n", "order 1: 300 traded, 700 cancelled\n"};
-    std::vector<std::string> heard;
-    for (char buffer[256]; fgets(buffer, sizeof buffer, example);) {
-        const std::string line = buffer;
-        printf("program | %s", buffer);
-        if (!line.starts_with("order 1") && !line.starts_with("trade ")) continue;
-        heard.push_back(line);
-        if (heard.size() == 1) trade_and_break(front, order);
+    std::setvbuf(stdout, nullptr, _IOLBF, 0);
+    try {
+        for (const auto act : {stocks}) {
+            std::puts("");
+            act();
+        }
+    } catch (const std::exception& failure) {
+        std::printf("\nThat did not go as told: %s.\n", failure.what());
+        return 1;
     }
-
-    const bool whole = pclose(example) == 0 && heard == told && front.tcp().accepted() == 2;
-    puts(whole ? "\nEvery return was heard once, and in order." : "\nThe program did not hear what the front told.");
-    return whole ? 0 : 1;
+    std::puts("\nAll went as told. To copy: examples/one_order.cpp.");
 }
