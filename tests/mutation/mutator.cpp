@@ -92,7 +92,7 @@ void Mutator::damage(Bytes& package) {
     if (package.size() >= HEADER_SIZE && one_in(2)) {
         put(package, 0, static_cast<std::uint16_t>(package.size() - HEADER_SIZE));
         if (package.size() < 2 * HEADER_SIZE || one_in(4)) return;
-        for (std::size_t length : {12, 14}) put(package, length, static_cast<std::uint16_t>(package.size() - 16));
+        for (std::size_t length : {12u, 14u}) put(package, length, static_cast<std::uint16_t>(package.size() - 16));
     }
 }
 

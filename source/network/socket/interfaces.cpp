@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstring>
-#include <ranges>
 
 #include "base/text.h"
 #include "network/reactor/descriptor.h"
@@ -78,8 +77,9 @@ std::vector<Interface> list_interfaces(std::size_t expected) {
 }
 
 std::string get_mac_address(const std::string& local_ip, bool print_unusable) {
-    const std::vector<Interface> interfaces = list_interfaces();
-    for (const Interface& interface : std::views::reverse(interfaces)) {
+    std::vector<Interface> interfaces = list_interfaces();
+    std::reverse(interfaces.begin(), interfaces.end());
+    for (const Interface& interface : interfaces) {
         if (interface.address.empty()) {
             if (print_unusable) std::printf("the interface status is DOWN");
         } else if (interface.address != local_ip) {

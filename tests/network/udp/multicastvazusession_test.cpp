@@ -171,7 +171,7 @@ TEST_F(UdpSession, AGapIsAskedForAtOnceAndDuplicatesAreDropped) {
     read(1);
     send(4);
     ASSERT_TRUE(eventually([&] { return times(UdpControl::SUBSCRIBE, 1) == 1; }));
-    for (std::uint32_t number : {1, 2, 2, 3, 1, 4}) send(number);
+    for (std::uint32_t number : {1u, 2u, 2u, 3u, 1u, 4u}) send(number);
     EXPECT_EQ(read(4), from_one_to(4));
 }
 
@@ -303,7 +303,7 @@ TEST_F(UdpSession, WithoutAFlowPackagesGoToTheCallbackWhichMayClose) {
     open_without_timers([&] {
         session->register_call_back(&call_back);
         session->subscribe(PRIVATE, 5);
-        for (std::uint32_t number : {5, 6, 6, 7, 8}) peer.send(front::package(PRIVATE, number, front::root(1)));
+        for (std::uint32_t number : {5u, 6u, 6u, 7u, 8u}) peer.send(front::package(PRIVATE, number, front::root(1)));
     });
     ASSERT_TRUE(eventually([&] { return news().size() >= 4; }));
     EXPECT_EQ(news(), (News{"connected", "package 6", "package 7", "0"}));
