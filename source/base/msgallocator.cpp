@@ -52,11 +52,12 @@ bool MsgAllocator::truncate(int number) {
     for (MsgCursor* cursor : cursors_) {
         MsgSegment& segment = *cursor->segment_;
         if (segment.run != run_) continue;
-        const int position = segment.base + static_cast<int>(cursor->index_);  // a restart may have moved the base
-        cursor->stand_on(position < number ? segment : *last, std::min(position, number));
+        const int position = number_after(segment.base, cursor->index_);  // a restart may have moved the base
+        const bool kept = is_before(position, number);
+        cursor->stand_on(kept ? segment : *last, kept ? position : number);
     }
     while (&segments_.back() != last) spares_.splice(spares_.begin(), segments_, std::prev(segments_.end()));
-    const auto count = static_cast<std::uint32_t>(number - last->base);
+    const std::uint32_t count = messages_between(last->base, number);
     last->fill = {count, last->offset(count)};
     last->next = nullptr;
     write_to_tail();
@@ -163,7 +164,7 @@ void MsgAllocator::review_spares() {
 
 MsgSegment* MsgAllocator::find(int number) {
     for (auto segment = segments_.rbegin(); segment != segments_.rend() && segment->run == run_; ++segment) {
-        if (segment->base <= number) return number <= segment->end() ? &*segment : nullptr;
+        if (messages_between(segment->base, number) <= segment->fill.load().count) return &*segment;
     }
     return nullptr;
 }

@@ -15,7 +15,7 @@ namespace KeloBase {
 
 class MsgCursor;
 
-/// The store under every flow: numbered messages, back to back in a chain of segments.
+/// The store under every flow: numbered messages, back to back in a chain of segments. The numbers wrap.
 ///
 /// One writer at a time and any number of `MsgCursor`s work side by side; they take the store's lock only to change
 /// segments. Segments that nobody can read any more come back as spares, so a reader that keeps up makes the writer
@@ -37,7 +37,7 @@ public:
     }
 
     /// Writer: the number that the message in the room of the last `alloc` will get.
-    int next_number() const { return base_ + static_cast<int>(fill_.count); }
+    int next_number() const { return number_after(base_, fill_.count); }
 
     /// Writer: publishes the next `length` bytes of the room as a message and returns it.
     std::span<char> commit(std::size_t length) {
@@ -61,7 +61,7 @@ public:
     /// Drops every message; the next one gets the number `base`. Nobody may write or read meanwhile.
     void clear(int base);
 
-    /// Keeps the messages below `number`; false when that is not stored. Nobody may write or read meanwhile.
+    /// Keeps the messages before `number`; false when that is not stored. Nobody may write or read meanwhile.
     bool truncate(int number);
 
     /// Any thread: the number behind the last message of the newest run.

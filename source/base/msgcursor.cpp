@@ -64,7 +64,7 @@ bool MsgCursor::look_further() {
 void MsgCursor::stand_on(MsgSegment& segment, int number) {
     segment_ = &segment;
     base_ = segment.base;
-    index_ = static_cast<std::uint32_t>(number - base_);
+    index_ = messages_between(base_, number);
     offset_ = segment.offset(index_);
     seen_ = {};
 }

@@ -40,7 +40,7 @@ public:
     void rewind();
 
     /// The number of the next message.
-    int position() const { return base_ + static_cast<int>(index_); }
+    int position() const { return number_after(base_, index_); }
 
     /// How many messages could be read now.
     std::size_t backlog() const;

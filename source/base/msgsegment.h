@@ -6,6 +6,7 @@
 #include <cstring>
 #include <memory>
 
+#include "base/flownumber.h"
 #include "base/spinlock.h"
 
 namespace KeloBase {
@@ -44,7 +45,7 @@ struct MsgSegment {
     void set_offset(std::uint32_t index, std::uint32_t value) { std::memcpy(entry(index), &value, ENTRY); }
 
     /// The number behind the last message.
-    int end() const { return base + static_cast<int>(fill.load().count); }
+    int end() const { return number_after(base, fill.load().count); }
 
     const std::unique_ptr<char[]> data;
     const std::size_t size;

@@ -1,7 +1,6 @@
 #include "protocol/publishendpoint.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <utility>
 
 #include "protocol/controldatagram.h"
@@ -24,20 +23,23 @@ void PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t c
 // The port that will serve the request, moved where it must be; null when the flow has given those packages up.
 PublishPort* PublishEndPoint::get_publish_port(const PublishInfo& info, int count) {
     const auto moved = [](PublishPort& port, int position) { return port.move_to(position) ? &port : nullptr; };
-    const int target = std::max(count, info.acknowledged);
+    const int target = std::max(count, info.acknowledged.value_or(count), is_before);
+    const auto distance = [target](const PublishPort& port) {
+        return std::min(messages_between(port.position(), target), messages_between(target, port.position()));
+    };
 
     for (PublishPort& port : ports_) {
-        if (std::abs(port.position() - target) <= UDP_WINDOW) return moved(port, target);
+        if (distance(port) <= UDP_WINDOW) return moved(port, target);
     }
     if (ports_.size() < MOST_PORTS) {
         return moved(info.port ? *info.port : ports_.emplace_back(flow_, inform_, callback_), count);
     }
 
     // A port that is behind comes by in any case.
-    PublishPort& nearest = *std::ranges::min_element(ports_, {}, [target](const PublishPort& port) {
-        return std::pair(port.position() > target, std::abs(port.position() - target));
+    PublishPort& nearest = *std::ranges::min_element(ports_, {}, [&](const PublishPort& port) {
+        return std::pair(is_before(target, port.position()), distance(port));
     });
-    return moved(nearest, std::min(nearest.position(), target));
+    return moved(nearest, std::min(nearest.position(), target, is_before));
 }
 
 void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now) {

@@ -4,9 +4,11 @@
 #include <cstdint>
 #include <list>
 #include <map>
+#include <optional>
 #include <span>
 
 #include "base/clock.h"
+#include "base/flownumber.h"
 #include "protocol/publishport.h"
 #include "protocol/vazuflow.h"
 
@@ -63,11 +65,11 @@ public:
 private:
     struct PublishInfo {
         Micros heard = 0;
-        int acknowledged = 0;
+        std::optional<int> acknowledged;
         PublishPort* port = nullptr;
     };
 
-    bool is_written(std::uint32_t count) const { return count <= static_cast<std::uint32_t>(flow_->get_count()); }
+    bool is_written(std::uint32_t count) const { return !is_before(flow_->get_count(), static_cast<int>(count)); }
     PublishPort* get_publish_port(const PublishInfo& info, int count);
     void clean_timeout_subscriber(Micros now);
     void free_unused_ports();

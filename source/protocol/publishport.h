@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <optional>
 #include <span>
 
+#include "base/flownumber.h"
 #include "protocol/cachedflow.h"
 
 namespace KeloBase {
@@ -24,30 +26,34 @@ public:
 
     /// The package with this number, and all between it and the others given here, are passed over once.
     void skip(std::uint32_t sequence) {
-        if (sequence <= static_cast<std::uint32_t>(position())) return;
-        if (skip_last_ == 0) skip_first_ = sequence;
-        skip_last_ = std::max(skip_last_, sequence);
+        const int number = static_cast<int>(sequence - 1);
+        if (is_before(number, position())) return;
+        if (!skipped_) skipped_ = {number, number};
+        skipped_->last = std::max(skipped_->last, number, is_before);
     }
 
     /// Empty when there is none. It stays the next one until it is `sent`, so a full socket loses nothing.
     std::span<char> next_package() {
         for (;;) {
             const std::span<char> package = reader_.peek();
-            const std::uint32_t sequence = static_cast<std::uint32_t>(position()) + 1;
-            if (sequence > skip_last_) skip_last_ = 0;
-            if (package.empty() || skip_last_ == 0 || sequence != skip_first_) return package;
+            if (skipped_ && is_before(skipped_->last, position())) skipped_.reset();
+            if (package.empty() || !skipped_ || position() != skipped_->first) return package;
             reader_.take(package);
-            ++skip_first_;
+            skipped_->first = position();
         }
     }
 
     void sent(std::span<char> package) { reader_.take(package); }
 
 private:
+    struct Numbers {
+        int first;
+        int last;
+    };
+
     CachedFlow::Iterator reader_;
     int subscribers_ = 0;
-    std::uint32_t skip_first_ = 0;
-    std::uint32_t skip_last_ = 0;  // 0: nothing to skip
+    std::optional<Numbers> skipped_;
 };
 
 }  // namespace KeloBase

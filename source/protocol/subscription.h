@@ -3,6 +3,7 @@
 #include <cstdint>
 
 #include "base/clock.h"
+#include "base/flownumber.h"
 
 namespace KeloBase {
 
@@ -33,13 +34,13 @@ public:
 
     /// For a package that arrives while the flow holds `count`.
     Verdict judge(std::uint32_t sequence, int count) {
-        const std::uint32_t expected = static_cast<std::uint32_t>(count) + 1;
-        if (sequence == expected) {
+        const int number = static_cast<int>(sequence - 1);
+        if (number == count) {
             gap_ = false;
             return Verdict::store;
         }
         if (!repeated_) return Verdict::out_of_sequence;
-        if (sequence > expected) gap_ = true;
+        if (is_before(count, number)) gap_ = true;
         return Verdict::drop;
     }
 

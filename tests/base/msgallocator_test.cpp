@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <climits>
 #include <cstring>
 #include <numeric>
 #include <optional>
@@ -388,4 +389,30 @@ TEST(MsgThreads, AReaderMissesNothingBeforeTheWritersOwnRestart) {
         for (int tag : drain(cursor)) ASSERT_EQ(tag, next++);
     }
     EXPECT_EQ(next, MESSAGES);
+}
+
+TEST(MsgAllocator, NumbersWrapWhereverInASegmentThatHappens) {
+    for (const unsigned last : {unsigned{INT_MAX}, UINT_MAX}) {
+        for (unsigned before = 0; before < 10; ++before) {
+            SCOPED_TRACE(last - before);
+            const auto number = [&](int tag) { return static_cast<int>(last - before + static_cast<unsigned>(tag)); };
+            MsgAllocator store(SEGMENT, SEGMENT, false, number(0));
+            MsgCursor early(store), late(store);
+            put_range(store, 0, 14);
+            EXPECT_EQ(store.next_number(), number(14));
+            EXPECT_EQ(store.get_count(), number(14));
+            for (int tag = 0; tag <= 14; ++tag) {
+                ASSERT_TRUE(late.seek(number(tag)));
+                EXPECT_EQ(late.backlog(), static_cast<std::size_t>(14 - tag));
+                EXPECT_EQ(drain(late), range(tag, 14));
+                EXPECT_EQ(late.position(), number(14));
+            }
+            EXPECT_FALSE(late.seek(number(-1)) || late.seek(number(15)));
+
+            ASSERT_TRUE(store.truncate(number(6)));
+            put_range(store, 6, 8);
+            EXPECT_EQ(drain(early), range(0, 8));
+            EXPECT_EQ(drain(late), range(6, 8));
+        }
+    }
 }

@@ -51,3 +51,12 @@ TEST(Subscription, ANewConnectionAsksAgainAndIsStrict) {
     EXPECT_TRUE(subscription.take_request(0));
     EXPECT_EQ(subscription.judge(3, 3), out_of_sequence);
 }
+
+TEST(Subscription, TellsAGapFromAKnownPackageAcrossTheWrap) {
+    Subscription subscription = asked_twice_at(0);
+    EXPECT_EQ(subscription.judge(0, -1), store);
+    EXPECT_EQ(subscription.judge(UINT32_MAX, 1), drop);
+    EXPECT_FALSE(subscription.take_request(2 * SECOND));
+    EXPECT_EQ(subscription.judge(1, -3), drop);
+    EXPECT_TRUE(subscription.take_request(2 * SECOND));
+}

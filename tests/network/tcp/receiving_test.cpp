@@ -69,6 +69,30 @@ private:
     std::map<int, Packages> expected_;
 };
 
+TEST(Numbers, WrapInBothDirectionsOfAConnection) {
+    for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
+        QuietServer server;
+        server.ask_on_accept(false);
+        server.serve_flows(false);
+        Client client;
+        client.returns.restart(static_cast<int>(last - 2));
+        client.requests.restart(static_cast<int>(last - 2));
+        client.connect(server);
+        EXPECT_EQ(server.subscription(PRIVATE), last - 2);
+
+        Packages returns;
+        for (std::uint32_t number = last - 1; number != last + 3; ++number) {
+            server.send(returns.emplace_back(package(PRIVATE, number, body(1))));
+            client.send(body(2));
+        }
+        EXPECT_EQ(Client::read(client.return_reader, 4), returns);
+        server.ask(DIALOG, last + 1);
+        ASSERT_TRUE(server.wait_data(1));
+        EXPECT_EQ(server.data().at(0).number, last + 2);
+        EXPECT_EQ(client.events(), Events{"up"});
+    }
+}
+
 class Framings : public Receiving, public testing::WithParamInterface<Framing> {};
 
 TEST_P(Framings, ArriveWholeWhereverTheStreamIsSplit) {

@@ -162,6 +162,24 @@ TEST_F(UdpSession, RequestsAndAnswersArriveOnceAndInOrderThroughLosses) {
     EXPECT_EQ(news(), News{"connected"});
 }
 
+TEST_F(UdpSession, ReceivesAcrossTheWrapOfTheNumbers) {
+    open_without_timers();
+    for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
+        const auto send = [&](int id) {
+            peer.send(front::package(DIALOG, last - 1 + static_cast<std::uint32_t>(id), front::root(id)));
+        };
+        taken.clear();
+        reactor.call([&] {
+            answers.restart(static_cast<int>(last - 1));
+            session->subscribe(&answers);
+        });
+        for (int id : {1, 3}) send(id);
+        ASSERT_TRUE(eventually([&] { return times(UdpControl::SUBSCRIBE, last) == 1; }));
+        for (int id : {2, 1, 3, 4}) send(id);
+        EXPECT_EQ(read(4), from_one_to(4));
+    }
+}
+
 TEST_F(UdpSession, AGapIsAskedForAtOnceAndDuplicatesAreDropped) {
     open_without_timers();
     const auto send = [&](std::uint32_t number) {

@@ -130,6 +130,24 @@ TEST_F(Publisher, ASubscriberIsDroppedAfterFiveSecondsWithoutAWord) {
     EXPECT_EQ(pass(), (Numbers{3, 4}));
 }
 
+TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
+    for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
+        end_point.drop_subscribers();
+        flow.clear(static_cast<int>(last - 2));
+        write(6);
+        ask(1, last + 2);
+        EXPECT_EQ(pass(), (Numbers{last + 3, last + 4}));
+        ask(2, last - 1);
+        EXPECT_EQ(end_point.get_port_count(), 1u);
+        end_point.set_abandon_seq_num(last + 1);
+        EXPECT_EQ(pass(), (Numbers{last, last + 2}));
+        ack(2, last + 2);
+        ask(2, last - 2);
+        ask(1, last + 5);
+        EXPECT_EQ(pass(), (Numbers{last + 3, last + 4}));
+    }
+}
+
 TEST_F(Publisher, PackagesThatLeftByAnotherWayArePassedOverOnce) {
     ask(1, 0);
     end_point.set_abandon_seq_num(2);
