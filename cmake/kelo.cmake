@@ -39,11 +39,11 @@ function(kelo_subrooms)
     endforeach()
 endfunction()
 
-# kelo_test(NAME [THREADED] [SOURCES file...] LIBS target...)
-# One test program, made of the folder's *_test.cpp unless SOURCES are given.
+# kelo_test(NAME [THREADED] [PREFIX text] [SOURCES file...] LIBS target...)
+# One test program, made of the folder's *_test.cpp unless SOURCES are given. PREFIX goes before its tests' names.
 # THREADED tests also run under the thread sanitizer; the others are not built there.
 function(kelo_test name)
-    cmake_parse_arguments(ARG "THREADED" "" "SOURCES;LIBS" ${ARGN})
+    cmake_parse_arguments(ARG "THREADED" "PREFIX" "SOURCES;LIBS" ${ARGN})
     if(KELO_SANITIZE STREQUAL "thread" AND NOT ARG_THREADED)
         return()
     endif()
@@ -53,7 +53,8 @@ function(kelo_test name)
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LIBS} GTest::gtest_main Threads::Threads)
-    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
+    gtest_discover_tests(${name} TEST_PREFIX "${ARG_PREFIX}"
+        DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
 endfunction()
 
 # kelo_gbk_source(TARGET FILE)

@@ -2,6 +2,24 @@
 
 // The interface as programs that are already compiled know it. It must not be derived from the library's tables.
 
+#include <cstddef>
+
+constexpr std::size_t LOGIN_SLOT = 10, FIRST_QUERY_SLOT = 32, METHOD_SLOTS = 83, CALLBACK_SLOTS = 96;
+
+/// The methods up to the login, in the order of their slots.
+#define EACH_FIRST_METHOD(METHOD) \
+    METHOD(Release)               \
+    METHOD(Init)                  \
+    METHOD(Join)                  \
+    METHOD(RegisterFront)         \
+    METHOD(RegisterNameServer)    \
+    METHOD(RegisterNezoUserInfo)  \
+    METHOD(RegisterSpi)           \
+    METHOD(SubscribePrivateTopic) \
+    METHOD(SubscribePublicTopic)  \
+    METHOD(ReqGetConnectionInfo)  \
+    METHOD(ReqUserLogin)
+
 /// The requests that need the login: slot, name without "Req", structure.
 #define EACH_REQUEST(REQUEST)                                         \
     REQUEST(11, UserLogout, UserLogout)                               \

@@ -7,8 +7,8 @@
 #include <new>
 
 #include "front/tradingfront.h"
+#include "library.h"
 #include "support/eventually.h"
-#include "traderapi.h"
 
 namespace {
 
@@ -30,34 +30,35 @@ void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 
-struct Program : CKELOVazuTraderSpi {
+struct Program : Spi {
     Program() { api->RegisterSpi(this); }
     ~Program() override { api->Release(); }
 
     void OnFrontConnected() override {
-        CKELOVazuReqUserLoginField login{};
+        FIELD(ReqUserLogin) login{};
         api->ReqUserLogin(&login, 1);
     }
 
-    void OnRspQryOrder(CKELOVazuOrderField* row, CKELOVazuRspInfoField*, int, bool is_last) override {
+    void OnRspQryOrder(FIELD(Order) * row, FIELD(RspInfo) *, int, bool is_last) override {
         if (row && row->OrderRef == rows) ++rows;
         ended = is_last;
     }
 
-    CKELOVazuTraderApi* const api = CKELOVazuTraderApi::CreateVazuTraderApi();
+    Api* const api = create();
     std::atomic<int> rows = 0;
     std::atomic<bool> ended = false;
 };
 
 TEST(Allocations, TenThousandRowsCostNoneEach) {
     constexpr int ROWS = 10'000;
-    front::TradingFront front;
+    front::TradingFront front(dialect());
     front::QueryPort& port = front.query();
     std::vector<front::Bytes> rows;
-    for (int ref = 0; ref < ROWS; ++ref) rows.push_back(front.record("RtnOrder").set("OrderRef", ref).bytes());
-    port.set_rows(0x1035, std::move(rows));
+    front::Record row(dialect().layout("OrderRow"));
+    for (int ref = 0; ref < ROWS; ++ref) rows.push_back(row.set("OrderRef", ref).bytes());
+    port.set_rows(ORDER_QUERY, std::move(rows));
 
     Program program;
     const std::size_t before_init = allocations;
@@ -69,7 +70,7 @@ TEST(Allocations, TenThousandRowsCostNoneEach) {
     // The front prepares all its packages before the counting begins.
     ASSERT_TRUE(port.wait_logins());
     port.tcp().mute(true);
-    CKELOVazuQryOrderField filter{};
+    FIELD(QryOrder) filter{};
     ASSERT_TRUE(eventually([&] { return program.api->ReqQryOrder(&filter, 2) == 0; }) && port.wait_queries(1));
     const std::size_t before = allocations;
     port.tcp().mute(false);

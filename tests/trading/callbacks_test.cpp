@@ -1,15 +1,25 @@
 // What comes in on the trade connection, and which callback hears of it.
 
+#include "surface.h"
 #include "trading/scene.h"
 #include "trading/shapes.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 
 bool has_info(const Message& message) {
     return message.kind == Message::ANSWER || message.kind == Message::ERROR_RETURN;
+}
+
+bool is_public(const Message& message) {
+    return message.kind == Message::PUBLIC_RETURN || message.kind == Message::SHARED_RETURN;
+}
+
+bool is_private(const Message& message) {
+    return message.kind == Message::RETURN || message.kind == Message::ERROR_RETURN ||
+           message.kind == Message::SHARED_RETURN || message.kind == Message::COMBINED_RETURN;
 }
 
 class Callbacks : public testing::Test {
@@ -31,14 +41,14 @@ protected:
     }
     const Names NOTHING_ELSE{"OnRspError", "OnRtnMarketStatus", "OnRtnTradingNotice"};
 
-    TradingFront front;
+    Front front;
     Customer customer;
 };
 
 TEST_F(Callbacks, EachMessageReachesItsOwn) {
     int messages = 0;
-    for (const Message& message : stock().messages) {
-        if (!has_info(message) && message.kind != Message::RETURN && message.kind != Message::PUBLIC_RETURN) continue;
+    for (const Message& message : dialect().messages) {
+        if (!has_info(message) && message.kind != Message::RETURN && !is_public(message)) continue;
         SCOPED_TRACE(message.name);
         ++messages;
         const Shape shape = shape_of(message.record);
@@ -48,7 +58,7 @@ TEST_F(Callbacks, EachMessageReachesItsOwn) {
             front.push(message.name, record, {messages, std::string(81, 'x')});
             ASSERT_TRUE(customer.wait(""));
             const Call call = customer.last();
-            const Record expected(stock().layout(message.record), record.substr(0, whole.size()));
+            const Record expected(dialect().layout(message.record), record.substr(0, whole.size()));
             EXPECT_EQ(call.name, "On" + std::string(message.name));
             EXPECT_EQ(call.record, shape.terminated(expected.bytes())) << record.size() << " bytes";
             if (!has_info(message)) continue;
@@ -57,7 +67,8 @@ TEST_F(Callbacks, EachMessageReachesItsOwn) {
             EXPECT_EQ(call.error_text, std::string(80, 'x'));
         }
     }
-    EXPECT_EQ(messages, 42);
+#define NAME(slot, Name, Record) #Name,
+    EXPECT_EQ(messages, std::ssize(Names{EACH_CALLBACK(NAME, NAME)}));
 }
 
 TEST_F(Callbacks, AnErrorWithoutAnAnswer) {
@@ -69,7 +80,7 @@ TEST_F(Callbacks, AnErrorWithoutAnAnswer) {
 }
 
 TEST_F(Callbacks, NoneForAPackageThatLacksALeaf) {
-    for (const Message& message : stock().messages) {
+    for (const Message& message : dialect().messages) {
         for (const int flow : {DIALOG, PRIVATE, PUBLIC}) {
             front.tcp().publish(flow, root(message.id));
             if (has_info(message)) front.tcp().publish(flow, root(message.id, front.record(message.name).leaf()));
@@ -80,18 +91,17 @@ TEST_F(Callbacks, NoneForAPackageThatLacksALeaf) {
 }
 
 TEST_F(Callbacks, NoneForANoticeOrAMessageOnTheWrongFlow) {
-    for (const Message& message : stock().messages) {
+    for (const Message& message : dialect().messages) {
         const Bytes body = front.body(message.name, front.record(message.name).bytes());
-        const bool is_private = message.kind == Message::RETURN || message.kind == Message::ERROR_RETURN;
         if (message.kind != Message::ANSWER && message.name != "RspError") front.tcp().publish(DIALOG, body);
-        if (!is_private) front.tcp().publish(PRIVATE, body);
-        if (message.kind != Message::PUBLIC_RETURN) front.tcp().publish(PUBLIC, body);
+        if (!is_private(message)) front.tcp().publish(PRIVATE, body);
+        if (!is_public(message)) front.tcp().publish(PUBLIC, body);
     }
     EXPECT_EQ(drain(), NOTHING_ELSE);
 }
 
 TEST_F(Callbacks, ABusyFlowGivesTheOthersATurnAfterAHundred) {
-    CKELOVazuQryOrderField filter{};
+    FIELD(QryOrder) filter{};
     front.on("ReqOrderInsert", [](const Package&) {});
     ASSERT_EQ(customer.send_order(1), 0);
     ASSERT_TRUE(front.wait_requests("ReqOrderInsert"));

@@ -5,9 +5,9 @@
 #include <utility>
 
 #include "base/clock.h"
-#include "traderapi/surface.h"
+#include "surface.h"
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 
 bool hurry(const std::function<bool()>& condition, std::chrono::seconds most) {
     constexpr KeloBase::Micros STEP = 20 * KeloBase::MILLISECOND;
@@ -28,30 +28,30 @@ public:
     }
 
     void OnFrontDisconnected(int reason) override {
-        const CKELOVazuRspInfoField info{reason, ""};
+        const FIELD(RspInfo) info{reason, ""};
         hear("OnFrontDisconnected", nullptr, 0, &info);
     }
 
-    void OnRspError(CKELOVazuRspInfoField* info, int request_id, bool is_last) override {
+    void OnRspError(FIELD(RspInfo) * info, int request_id, bool is_last) override {
         hear("OnRspError", nullptr, 0, info, request_id, is_last);
     }
 
-#define ANSWER(slot, Name, Record)                                                                          \
-    void On##Name(CKELOVazu##Record##Field* record, CKELOVazuRspInfoField* info, int request_id) override { \
-        hear("On" #Name, record, sizeof *record, info, request_id);                                         \
+#define ANSWER(slot, Name, Record)                                                          \
+    void On##Name(FIELD(Record) * record, FIELD(RspInfo) * info, int request_id) override { \
+        hear("On" #Name, record, sizeof *record, info, request_id);                         \
     }
 #define RETURN(slot, Name, Record) \
-    void On##Name(CKELOVazu##Record##Field* record) override { hear("On" #Name, record, sizeof *record); }
-#define QUERY(Name)                                                                                             \
-    void OnRspQry##Name(CKELOVazu##Name##Field* row, CKELOVazuRspInfoField* info, int id, bool last) override { \
-        hear("OnRspQry" #Name, row, sizeof *row, info, id, last);                                               \
+    void On##Name(FIELD(Record) * record) override { hear("On" #Name, record, sizeof *record); }
+#define QUERY(Name)                                                                             \
+    void OnRspQry##Name(FIELD(Name) * row, FIELD(RspInfo) * info, int id, bool last) override { \
+        hear("OnRspQry" #Name, row, sizeof *row, info, id, last);                               \
     }
     EACH_CALLBACK(ANSWER, RETURN)
     EACH_QUERY(QUERY)
 
 private:
     [[gnu::noinline]] void hear(std::string_view name, const void* record, std::size_t size,
-                                const CKELOVazuRspInfoField* info = nullptr, int request_id = 0, bool is_last = false) {
+                                const FIELD(RspInfo) * info = nullptr, int request_id = 0, bool is_last = false) {
         customer_.hear({name, record ? front::Bytes(static_cast<const char*>(record), size) : "",
                         info ? info->ErrorID : 0, info ? info->ErrorMsg : "", request_id, is_last});
     }
@@ -63,8 +63,7 @@ Customer::Customer(const Options& options)
     : options_(options),
       flow_path_(options.flow_path ? *options.flow_path : folder_.emplace().path()),
       spi_(std::make_unique<Listener>(*this)),
-      api_(Api::CreateVazuTraderApi(flow_path_.c_str(), options.encrypt, options.mode, options.udp_local_address,
-                                    options.ext_route)),
+      api_(create(flow_path_.c_str(), options.encrypt, options.mode, options.udp_local_address, options.ext_route)),
       logs_in_(options.logs_in) {
     KeloBase::Clock::advance(0);
     api_->RegisterSpi(spi());
@@ -91,19 +90,19 @@ bool Customer::log_in(front::TradingFront& front, const std::string& addresses) 
 }
 
 int Customer::send_login(int request_id) {
-    CKELOVazuReqUserLoginField login{};
+    FIELD(ReqUserLogin) login{};
     std::strcpy(login.LogInAccount, "trader");
     return api_->ReqUserLogin(&login, request_id);
 }
 
 int Customer::send_logout(int request_id) {
-    CKELOVazuUserLogoutField logout{};
+    FIELD(UserLogout) logout{};
     std::strcpy(logout.UserID, "trader");
     return api_->ReqUserLogout(&logout, request_id);
 }
 
 int Customer::send_order(int request_id) {
-    CKELOVazuInputOrderField order{};
+    FIELD(InputOrder) order{};
     order.ExchangeID = '1';
     std::strcpy(order.SecurityID, "600000");
     order.VolumeTotalOriginal = 100;

@@ -12,9 +12,14 @@
 #include <vector>
 
 #include "front/tradingfront.h"
+#include "library.h"
 #include "support/eventually.h"
 #include "support/temporaryfolder.h"
-#include "traderapi.h"
+
+/// A front that speaks the dialect of the library under test.
+struct Front : front::TradingFront {
+    Front() : TradingFront(library::dialect()) {}
+};
 
 /// One callback, as the customer heard it.
 struct Call {
@@ -38,7 +43,7 @@ struct Call {
 
 /// A customer's program: it owns an interface object, logs in whenever it is connected, and notes every callback.
 ///
-///     front::TradingFront front;
+///     Front front;
 ///     Customer customer;
 ///     ASSERT_TRUE(customer.log_in(front));
 ///     customer->ReqOrderInsert(&order, 7);
@@ -48,9 +53,9 @@ struct Call {
 /// Any thread, also from the hook, except for `release`.
 class Customer {
 public:
-    using Api = KELOSTOCKAPI::CKELOVazuTraderApi;
-    using Spi = KELOSTOCKAPI::CKELOVazuTraderSpi;
-    using Resume = std::optional<KELOSTOCKAPI::KELO_TE_RESUME_TYPE>;  ///< Empty: not subscribed.
+    using Api = library::Api;
+    using Spi = library::Spi;
+    using Resume = std::optional<library::KELO_TE_RESUME_TYPE>;  ///< Empty: not subscribed.
     using Hook = std::function<void(const Call&)>;
 
     static constexpr int LOGIN_ID = 9000;
@@ -60,9 +65,9 @@ public:
         bool encrypt = false;
         char mode = '0';
         const char* udp_local_address = "127.0.0.1";
-        bool ext_route = false;
-        Resume private_flow = KELOSTOCKAPI::RESUME_FROM_FILE;
-        Resume public_flow = KELOSTOCKAPI::RESUME_FROM_FILE;
+        bool ext_route = false;  ///< Without effect in a library that has no ext front.
+        Resume private_flow = library::RESUME_FROM_FILE;
+        Resume public_flow = library::RESUME_FROM_FILE;
         bool logs_in = true;  ///< From OnFrontConnected, after the hook.
     };
 

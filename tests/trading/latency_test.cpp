@@ -1,10 +1,10 @@
 // The latency report. Time is put in by hand, so that no two points can be taken for each other.
 
-#include "trading/scene.h"
+#include "trading/requests.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 using KeloBase::Clock;
 using KeloBase::Micros;
@@ -27,11 +27,13 @@ void expect_between(int figure, Span request, Span point) {
     EXPECT_LE(figure, point.to - request.from);
 }
 
+bool is_insert(const Request& kind) { return dialect().message(kind.name).kind == Message::INSERT; }
+
 class Latency : public testing::Test {
 protected:
     void SetUp() override {
-        for (const View insert : {"ReqOrderInsert", "ReqOrderInsertEx", "ReqPublicOfferedFundOrderInsert"}) {
-            front.on(insert, [](const Package&) {});
+        for (const Request& kind : REQUESTS) {
+            if (is_insert(kind)) front.on(kind.name, [](const Package&) {});
         }
         ASSERT_TRUE(customer.log_in(front));
     }
@@ -47,10 +49,10 @@ protected:
         });
     }
 
-    Span status(View order_sys_id, char code) {
+    Span status(View order_sys_id, char code, View message = dialect().order_return().name) {
         return timed([&] {
             const std::size_t before = customer.count("OnRtnOrder");
-            front.push("RtnOrder", {{"OrderSysID", order_sys_id}, {"OrderStatus", code}});
+            front.push(message, {{"OrderSysID", order_sys_id}, {"OrderStatus", code}});
             EXPECT_TRUE(customer.wait("OnRtnOrder", before + 1) && settle(front, customer));
         });
     }
@@ -65,12 +67,12 @@ protected:
         std::vector<Record> rows;
         for (; reported_ < all.size(); ++reported_) {
             rows.push_back(front.record(all[reported_]));
-            EXPECT_EQ(all[reported_].body, root(0x1037, rows.back().leaf()));
+            EXPECT_EQ(all[reported_].body, front.body("SetApiIndex", rows.back().bytes()));
         }
         return rows;
     }
 
-    TradingFront front;
+    Front front;
     Customer customer;
 
 private:
@@ -79,10 +81,13 @@ private:
 
 TEST_F(Latency, ARowHasTheFirstPointOfEachKindAndZeroForNone) {
     const Span first = order(), second = order();
-    status("A", '0');
-    const Span unknown = status("A", '1');
+    status("A", STATUS_WITHOUT_POINT);
+    if (dialect().order_return().name != "RtnOrder") {
+        for (const char code : {STATUS_UNKNOWN, '2'}) status("A", code, "RtnOrder");
+    }
+    const Span unknown = status("A", STATUS_UNKNOWN);
     const Span first_answer = answer("A"), second_answer = answer("");
-    status("A", '1');
+    status("A", STATUS_UNKNOWN);
     const Span accepted = status("A", '2');
     status("A", '4');
     status("", '2');
@@ -99,20 +104,21 @@ TEST_F(Latency, ARowHasTheFirstPointOfEachKindAndZeroForNone) {
     EXPECT_TRUE(collect().empty());
 }
 
-TEST_F(Latency, AllThreeInsertsPairWithTheirAnswersAndNothingElseDoes) {
-    CKELOVazuInputOrderExField routed{};
-    CKELOVazuInputOrderField fund{};
-    CKELOVazuInputOrderActionField cancel{};
-    CKELOVazuInputCondOrderField conditional{};
-    ASSERT_EQ(customer->ReqOrderAction(&cancel, 1), 0);
-    ASSERT_EQ(customer->ReqCondOrderInsert(&conditional, 1), 0);
-    const Span requests[] = {timed([&] { customer->ReqOrderInsertEx(&routed, 1); }),
-                             timed([&] { customer->ReqPublicOfferedFundOrderInsert(&fund, 1); }), order()};
-    const Span answers[] = {answer("A", "RspOrderInsertEx"), answer("B", "RspPublicOfferedFundOrderInsert"),
-                            answer("C")};
+TEST_F(Latency, EveryOrderInsertPairsWithItsAnswerAndNothingElseDoes) {
+    front.set_error("ReqUserLogout", {1, "stay"});
+    for (const Request& kind : REQUESTS) {
+        ASSERT_TRUE(is_insert(kind) || (kind.send(customer, 1) == 0 && customer.wait(kind.callback))) << kind.name;
+    }
+    std::vector<Span> requests, answers;
+    for (const Request& kind : REQUESTS) {
+        if (is_insert(kind)) requests.push_back(timed([&] { EXPECT_EQ(kind.send(customer, 1), 0); }));
+    }
+    for (const Request& kind : REQUESTS) {
+        if (is_insert(kind)) answers.push_back(answer(std::to_string(kind.slot), kind.callback.substr(2)));
+    }
     const std::vector<Record> rows = collect();
-    ASSERT_EQ(rows.size(), 3u);
-    for (std::size_t i = 0; i < 3; ++i) expect_between(rows[i].get("Index1"), requests[i], answers[i]);
+    ASSERT_EQ(rows.size(), requests.size());
+    for (std::size_t i = 0; i < rows.size(); ++i) expect_between(rows[i].get("Index1"), requests[i], answers[i]);
 }
 
 TEST_F(Latency, ARequestWaitsForItsAnswerBeyondAReport) {
@@ -140,7 +146,9 @@ TEST_F(Latency, TheReportPassesNoWindow) {
         order();
         answer(id);
     }
-    front.push("NtfCommFluxChanged", {{"TradeCommFlux", 1}, {"OrderCommFlux", 1}});
+    Record limits = front.record("NtfCommFluxChanged");
+    for (const Member& limit : limits.layout().members) limits.set(limit.name, 1);
+    front.push("NtfCommFluxChanged", limits.bytes());
     EXPECT_EQ(collect().size(), 3u);
 }
 

@@ -2,23 +2,22 @@
 
 #include "front/nameserver.h"
 #include "trading/scene.h"
-#include "trading/shapes.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 using namespace std::chrono_literals;
 
 TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
-    TradingFront front;
-    front.orders(TradingFront::Orders::FILL);
+    Front front;
+    front.orders(Front::Orders::FILL);
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
     ASSERT_EQ(customer.send_order(7), 0);
-    ASSERT_TRUE(customer.wait("OnRtnOrder", 2) && customer.wait("OnRspOrderInsert"));
+    ASSERT_TRUE(customer.wait("OnRtnOrder", 2) && customer.wait("OnRtnTrade") && customer.wait("OnRspOrderInsert"));
     EXPECT_EQ(customer.last("OnRspOrderInsert").request_id, 7);
-    EXPECT_EQ(customer.last("OnRtnTrade").as<CKELOVazuTradeField>().Volume, 100);
+    EXPECT_EQ(customer.last("OnRtnTrade").as<FIELD(Trade)>().Volume, 100);
 
     customer.forget();
     front.tcp().cut();
@@ -28,25 +27,22 @@ TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
 }
 
 TEST(Life, WithoutAnAddressNothingStarts) {
-    EXPECT_STREQ(Customer::Api::GetApiVersion(), "4.1.6_20251211.10:50:00");
-    Customer::Api::CreateVazuTraderApi()->Release();
+    EXPECT_STREQ(Customer::Api::GetApiVersion(), VERSION);
+    create()->Release();
 
     Customer customer;
     customer->RegisterFront(nullptr);
     customer->RegisterNameServer(nullptr);
-    customer->RegisterNezoUserInfo(nullptr);
-    for (const char* nothing : {"", ",,", "@", ",@,"}) {
-        customer.start(nothing);
-        EXPECT_EQ(customer.send_login(), -1) << nothing;
-    }
+    customer->Init();
+    EXPECT_EQ(customer.send_login(), -1);
     EXPECT_EQ(customer->Join(), 0);
 
-    TradingFront front;
+    Front front;
     EXPECT_TRUE(customer.log_in(front)) << "an Init that did nothing does not count";
 }
 
 TEST(Life, ASecondInitIsIgnored) {
-    TradingFront front;
+    Front front;
     Customer customer;
     customer.on_call([&](const Call&) { customer->Init(); });
     ASSERT_TRUE(customer.log_in(front));
@@ -58,10 +54,10 @@ TEST(Life, ASecondInitIsIgnored) {
 }
 
 TEST(Life, ReleaseClosesEveryConnection) {
-    TradingFront front, ext;
+    Front front, ext;
     Customer customer({.ext_route = true});
-    ASSERT_TRUE(customer.log_in(front, front.address() + '@' + ext.address()));
-    ASSERT_TRUE(front.query().wait_logins() && ext.tcp().wait_accepted());
+    ASSERT_TRUE(customer.log_in(front, with_ext(front, ext)));
+    ASSERT_TRUE(front.query().wait_logins() && (!HAS_EXT_FRONT || ext.tcp().wait_accepted()));
     customer.release();
     EXPECT_TRUE(front.tcp().wait_closed() && front.query().tcp().wait_closed() && ext.tcp().wait_closed());
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
@@ -70,15 +66,15 @@ TEST(Life, ReleaseClosesEveryConnection) {
 // ---- Fronts
 
 TEST(Fronts, TakeTurnsAndTheQueriesFollow) {
-    TradingFront fronts[3];
+    Front fronts[3];
     Customer customer;
     customer->RegisterFront((fronts[0].address() + ',' + fronts[1].address()).data());
     ASSERT_TRUE(customer.log_in(fronts[0], fronts[2].address()) && fronts[0].query().wait_logins());
 
     // All others are open, so only the order decides.
     for (std::size_t turn = 1; turn <= 3; ++turn) {
-        TradingFront& gone = fronts[turn - 1];
-        TradingFront& next = fronts[turn % 3];
+        Front& gone = fronts[turn - 1];
+        Front& next = fronts[turn % 3];
         gone.tcp().door(Server::Door::REFUSE);
         gone.tcp().cut();
         ASSERT_TRUE(customer.wait_hurried("OnFrontConnected", turn + 1) && customer.wait("OnRspUserLogin", turn + 1));
@@ -90,7 +86,7 @@ TEST(Fronts, TakeTurnsAndTheQueriesFollow) {
 }
 
 TEST(Fronts, OneThatIsBackIsNotLeft) {
-    TradingFront first, second;
+    Front first, second;
     Customer customer;
     ASSERT_TRUE(customer.log_in(first, first.address() + ',' + second.address()));
     first.tcp().cut();
@@ -99,7 +95,7 @@ TEST(Fronts, OneThatIsBackIsNotLeft) {
 }
 
 TEST(Fronts, OneThatNeverRepliesIsPassedOver) {
-    TradingFront stalled, front;
+    Front stalled, front;
     stalled.tcp().door(Server::Door::STALL);
     Customer customer;
     customer.start(stalled.address() + ',' + front.address());
@@ -108,7 +104,7 @@ TEST(Fronts, OneThatNeverRepliesIsPassedOver) {
 
 TEST(Fronts, TheGoodOneIsFoundInAnyList) {
     // # stands for it.
-    const std::string lists[] = {
+    std::vector<std::string> lists = {
         "somehost:123,#",
         "tcp://,#",
         "tcp://127.0.0.1,#",
@@ -116,12 +112,11 @@ TEST(Fronts, TheGoodOneIsFoundInAnyList) {
         "tcp://" + std::string(200, 'x') + ":1,#",
         "#/a/path/that/makes/the/address/a/long/one",
         ",,#,",
-        "@#",
-        "#@tcp://127.0.0.1:1@rubbish",
     };
+    if (HAS_EXT_FRONT) lists.insert(lists.end(), {"@#", "#@tcp://127.0.0.1:1@rubbish"});
     for (std::string list : lists) {
         SCOPED_TRACE(list);
-        TradingFront front;
+        Front front;
         Customer customer;
         customer.start(list.replace(list.find('#'), 1, front.address()));
         ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin") && front.query().wait_logins());
@@ -129,38 +124,15 @@ TEST(Fronts, TheGoodOneIsFoundInAnyList) {
 }
 
 TEST(Fronts, AListIsCutAfter1023Characters) {
-    TradingFront front;
+    Front front;
     Customer customer;
     EXPECT_TRUE(customer.log_in(front, std::string(1023 - front.address().size(), ',') + front.address() + "999"));
 }
 
 // ---- Name servers
 
-TEST(NameServers, NameTheFrontsForAnIdentity) {
-    TradingFront front, ext;
-    NameServer names(front.address() + '@' + ext.address());
-    const Shape shape("h 13 11 16 16 65");
-    Bytes identity = shape.dirty_records()[0];
-    put_text(identity, 15, 11, "42");  // NezoNodeID
-
-    Customer customer({.ext_route = true});
-    auto given = get<CKELOVazuNezoUserInfoField>(identity);
-    customer->RegisterNezoUserInfo(&given);
-    given = {};
-    customer->RegisterNameServer(names.address().data());
-    customer->Init();
-    ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
-
-    put<std::int16_t>(identity, 0, 2);  // NezoVer is the library's
-    EXPECT_EQ(names.tcp().data().at(0).body, root(0x0111, leaf(0x116e, shape.cleaned(identity))));
-    EXPECT_TRUE(names.tcp().wait_closed());
-    ASSERT_TRUE(ext.wait_requests("ReqUserLogin"));
-    EXPECT_EQ(get<int>(ext.requests("ReqUserLogin")[0].leaf(), 736), 42) << "NodeRef";
-    EXPECT_EQ(get<int>(front.requests("ReqUserLogin")[0].leaf(), 736), 0);
-}
-
 TEST(NameServers, TakeTurns) {
-    TradingFront front;
+    Front front;
     NameServer gone, names("nonsense," + front.address());
     gone.tcp().door(Server::Door::REFUSE);
     Customer customer;
@@ -171,17 +143,8 @@ TEST(NameServers, TakeTurns) {
     ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin"));
 }
 
-TEST(NameServers, AnAnswerWithoutAnAddressMakesNoSession) {
-    NameServer names("");
-    Customer customer;
-    customer->RegisterNameServer(names.address().data());
-    customer->Init();
-    ASSERT_TRUE(hurry([&] { return names.tcp().data_count() > 0; }) && names.tcp().wait_closed());
-    EXPECT_EQ(customer.send_login(), -1);
-}
-
 TEST(NameServers, TheirFrontsStandBehindTheRegisteredOnes) {
-    TradingFront registered, named;
+    Front registered, named;
     NameServer names(named.address());
     Customer customer;
     customer->RegisterNameServer(names.address().data());

@@ -2,25 +2,25 @@
 
 #include <unistd.h>
 
-#include "traderapi.h"
+#include "library.h"
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 
-struct Listener : CKELOVazuTraderSpi {
+struct Listener : Spi {
     void OnFrontConnected() override {
-        CKELOVazuReqUserLoginField login{};
+        FIELD(ReqUserLogin) login{};
         api->ReqUserLogin(&login, 1);
     }
-    void OnRtnOrder(CKELOVazuOrderField* order) override {
+    void OnRtnOrder(FIELD(Order) * order) override {
         if (write(STDOUT_FILENO, &order->OrderRef, sizeof order->OrderRef) < 0) _exit(1);
     }
 
-    CKELOVazuTraderApi* api = nullptr;
+    Api* api = nullptr;
 };
 
 int main(int, char** argv) {
     Listener listener;
-    listener.api = CKELOVazuTraderApi::CreateVazuTraderApi(argv[2]);
+    listener.api = create(argv[2]);
     listener.api->RegisterSpi(&listener);
     listener.api->RegisterFront(argv[1]);
     listener.api->SubscribePrivateTopic(RESUME_FROM_FILE);

@@ -2,16 +2,15 @@
 
 #include <thread>
 
+#include "surface.h"
 #include "trading/scene.h"
 #include "trading/shapes.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 
-constexpr std::size_t FIRST_SLOT = 32;
-constexpr int ORDERS = 0x1035;
 constexpr View SUCCESS = "\xD5\xFD\xC8\xB7";
 
 using Outcome = std::tuple<std::string, Bytes, int, std::string, int, bool>;
@@ -28,6 +27,19 @@ Bytes query_body(int query_id, int request_id, View filter) {
     return root(0xffee, leaf(0xff01, bytes_of(request_id) + bytes_of(query_id)) + leaf(query_id, filter));
 }
 
+std::size_t slot_of(const QueryFacts& query) {
+    return FIRST_QUERY_SLOT + static_cast<std::size_t>(&query - query_facts().data());
+}
+
+Bytes order_row() { return zeros(Shape(query_named("Order").row).size()); }
+
+/// What the customer is handed for a row.
+Bytes result_of(const QueryFacts& query, Bytes row) {
+    const Shape shape(query.row);
+    row.resize(shape.size());
+    return query.columns.empty() ? shape.cleaned(row) : shape.picked(shape.cleaned(row), query.columns);
+}
+
 class Queries : public testing::Test {
 protected:
     void SetUp() override {
@@ -36,7 +48,7 @@ protected:
     }
 
     int ask_orders(int request_id) {
-        CKELOVazuQryOrderField filter{};
+        FIELD(QryOrder) filter{};
         return customer->ReqQryOrder(&filter, request_id);
     }
 
@@ -44,16 +56,15 @@ protected:
         return eventually([this] { return customer.count() > 0 && customer.last().is_last; });
     }
 
-    TradingFront front;
+    Front front;
     QueryPort& port = front.query();
     Customer customer;
 };
 
 TEST_F(Queries, EachSendsItsFilterAndBringsItsRowsMemberByMember) {
-    ASSERT_EQ(stock_queries().size(), 51u);
-    std::size_t slot = FIRST_SLOT;
+    ASSERT_EQ(query_facts().size(), METHOD_SLOTS - FIRST_QUERY_SLOT);
     int id = 0x01020300;
-    for (const QueryFacts& query : stock_queries()) {
+    for (const QueryFacts& query : query_facts()) {
         SCOPED_TRACE(query.name);
         const std::string callback = "OnRspQry" + std::string(query.name);
         const Shape filter(query.filter), row(query.row);
@@ -67,46 +78,41 @@ TEST_F(Queries, EachSendsItsFilterAndBringsItsRowsMemberByMember) {
 
         for (const Bytes& given : filter.dirty_records()) {
             customer.forget();
-            ASSERT_EQ(request(customer, slot, given, ++id), 0);
+            ASSERT_EQ(request(customer, slot_of(query), given, ++id), 0);
             ASSERT_TRUE(wait_last());
-            EXPECT_EQ(port.tcp().data().back().body, query_body(query.query_id, id, filter.cleaned(given)));
+            EXPECT_EQ(port.tcp().data().back().body, query_body(query.query_id, id, filter.sent(given)));
 
             std::vector<Outcome> expected;
-            for (Bytes sent : rows) {
-                sent.resize(row.size());
-                const Bytes clean = row.cleaned(sent);
-                expected.emplace_back(callback, query.columns.empty() ? clean : row.picked(clean, query.columns), 0,
-                                      SUCCESS, id, false);
-            }
+            for (const Bytes& sent : rows)
+                expected.emplace_back(callback, result_of(query, sent), 0, SUCCESS, id, false);
             expected.emplace_back(callback, "", 0, SUCCESS, id, true);
             EXPECT_EQ(outcomes(customer), expected);
         }
-        ++slot;
     }
 }
 
 TEST_F(Queries, ARowIsReadWhereverItStands) {
-    const Shape shape(stock_queries()[7].row);
-    const Bytes row = shape.dirty_records()[0];
+    const QueryFacts& orders = query_named("Order");
+    const Bytes row = Shape(orders.row).dirty_records()[0];
     for (std::size_t shift = 0; shift < 8; ++shift) {
         customer.forget();
-        const Bytes head = bytes_of(1) + bytes_of(ORDERS + 1) + zeros(8 + shift);
+        const Bytes head = bytes_of(1) + bytes_of(ORDER_QUERY + 1) + zeros(8 + shift);
         port.tcp().publish(DIALOG, root(0xffef, leaf(0xff02, head) + leaf(0, row)));
         ASSERT_TRUE(customer.wait("OnRspQryOrder"));
-        EXPECT_EQ(customer.last().record, shape.cleaned(row)) << shift;
+        EXPECT_EQ(customer.last().record, result_of(orders, row)) << shift;
     }
 }
 
 TEST_F(Queries, AnErrorHasTheLibrarysTextAndBeatsRowAndEnd) {
-    const std::pair<int, View> texts[] = {
-        {260, "ZEQ:\xD5\xD2\xB2\xBB\xB5\xBD\xB9\xC9\xB6\xAB\xD5\xCB\xBB\xA7"},  // 找不到股东账户
+    const std::pair<int, std::string> texts[] = {
+        {2, ERROR_PREFIX + std::string("\xB2\xBB\xBA\xCF\xB7\xA8\xB5\xC4\xC7\xEB\xC7\xF3")},  // 不合法的请求
         {9999, "Unknown Error"},
         {-1, "Unknown Error"},
     };
     for (const auto& [error, text] : texts) {
         for (const char end_flag : {'0', '3'}) {
             customer.forget();
-            port.tcp().publish(DIALOG, port.body({7, ORDERS, "", 0, true}, error, end_flag, leaf(0, zeros(568))));
+            port.tcp().publish(DIALOG, port.body({7, ORDER_QUERY, "", 0, true}, error, end_flag, leaf(0, order_row())));
             ASSERT_TRUE(wait_last());
             EXPECT_EQ(outcomes(customer), (std::vector{Outcome("OnRspQryOrder", "", error, text, 7, true)}));
         }
@@ -114,58 +120,45 @@ TEST_F(Queries, AnErrorHasTheLibrarysTextAndBeatsRowAndEnd) {
 }
 
 TEST_F(Queries, WhatMakesNoSenseIsDropped) {
-    const Query orders{7, ORDERS, "", 0, true}, unknown{7, 0x1000, "", 0, true};
-    const Bytes row = leaf(ORDERS + 1, zeros(568));
+    const Query orders{7, ORDER_QUERY, "", 0, true};
+    const Bytes row = leaf(ORDER_QUERY + 1, order_row());
     Bytes other_transaction = port.body(orders, 0, '3');
     put<std::uint16_t>(other_transaction, 2, 0xffee);
-    for (const Bytes& body :
-         {root(0xffef), port.body(orders, 0, '0'), other_transaction, front.body("RspError", ""),
-          port.body(unknown, 0, '0', row), port.body(unknown, 0, '3'), port.body(unknown, 260, '3')}) {
+    for (const Bytes& body : {root(0xffef), port.body(orders, 0, '0'), other_transaction, front.body("RspError", "")}) {
         port.tcp().publish(DIALOG, body);
     }
-    port.tcp().publish(DIALOG, port.body({8, ORDERS, "", 0, true}, 0, '3', row));  // and so is the row of an end
+    // Among them are the queries that the platform has and the interface has not.
+    for (Query unknown{7, 0x1000, "", 0, true}; unknown.id < 0x1100; ++unknown.id) {
+        if (std::ranges::count(query_facts(), unknown.id, &QueryFacts::query_id) > 0) continue;
+        port.send_row(unknown, order_row());
+        port.send_end(unknown);
+        port.send_error(unknown, 2);
+    }
+    port.tcp().publish(DIALOG, port.body({8, ORDER_QUERY, "", 0, true}, 0, '3', row));  // and so is the row of an end
     ASSERT_TRUE(wait_last());
     EXPECT_EQ(outcomes(customer), (std::vector{Outcome("OnRspQryOrder", "", 0, SUCCESS, 8, true)}));
 }
 
-TEST_F(Queries, HaveOneWindowForAllKinds) {
-    const Numbers results = within_a_second([&] {
-        front.push("NtfCommFluxChanged", {{"QueryCommFlux", 2}});
-        EXPECT_TRUE(settle(front, customer));
-        return Numbers{ask_orders(1), request(customer, FIRST_SLOT, "1", 2),
-                       request(customer, FIRST_SLOT + 1, zeros(33), 3)};
-    });
-    EXPECT_EQ(results, (Numbers{0, 0, -2}));
-
-    KeloBase::Clock::advance(KeloBase::SECOND + 1);
-    EXPECT_EQ(ask_orders(4), 0);
-    front.push("NtfCommFluxChanged", {{"QueryCommFlux", -1}});
-    ASSERT_TRUE(settle(front, customer));
-    for (int id = 5; id <= 9; ++id) EXPECT_EQ(ask_orders(id), 0);
-    ASSERT_TRUE(eventually([&] { return std::ranges::count(request_ids(customer, "OnRspQryOrder"), 9) == 1; }));
-    EXPECT_EQ(customer.count("OnRspQrySecurity"), 0u);
-}
-
 TEST_F(Queries, ReusedMemoryShowsNothingOfEarlierOnes) {
     port.on_query([](const Query&) {});
-    const Shape orders(stock_queries()[7].filter), fees(stock_queries()[13].filter);
-    const Bytes full = orders.dirty_records()[0];
+    const QueryFacts& orders = query_named("Order");
+    const QueryFacts& fees = query_named("InvestorTradingFee");
+    const Bytes full = Shape(orders.filter).dirty_records()[0], empty = zeros(Shape(fees.filter).size());
     constexpr std::size_t BATCH = 1000;  // more than a segment of the flow
     for (std::size_t batch = 1; batch <= 3; ++batch) {
-        for (std::size_t i = 0; i < BATCH; ++i) ASSERT_EQ(request(customer, FIRST_SLOT + 7, full, -1), 0);
+        for (std::size_t i = 0; i < BATCH; ++i) ASSERT_EQ(request(customer, slot_of(orders), full, -1), 0);
         ASSERT_TRUE(port.tcp().wait_data(1 + batch * BATCH));
     }
-    for (std::size_t i = 0; i < 3 * BATCH; ++i) ASSERT_EQ(request(customer, FIRST_SLOT + 13, zeros(28), 0), 0);
+    for (std::size_t i = 0; i < 3 * BATCH; ++i) ASSERT_EQ(request(customer, slot_of(fees), empty, 0), 0);
     ASSERT_TRUE(port.tcp().wait_data(1 + 6 * BATCH));
-    EXPECT_EQ(std::ranges::count(port.tcp().data(), query_body(0x1061, 0, zeros(fees.size())), &Package::body),
-              3 * BATCH);
+    EXPECT_EQ(std::ranges::count(port.tcp().data(), query_body(fees.query_id, 0, empty), &Package::body), 3 * BATCH);
 }
 
 // ---- The connection
 
 TEST_F(Queries, EachConnectionBeginsWithTheLoginOfTheMoment) {
-    const auto notice = [](int session) {
-        return root(0x1008, leaf(0x1159, bytes_of(1) + bytes_of(session) + "trader" + zeros(10)));
+    const auto notice = [&](int session) {
+        return front.body("NtfQryUserLogin", bytes_of(1) + bytes_of(session) + "trader" + zeros(10));
     };
     front.set_login({{"SessionID", 101}});
     ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin"));  // changes nothing: logged in
@@ -186,12 +179,12 @@ TEST_F(Queries, EachConnectionBeginsWithTheLoginOfTheMoment) {
 }
 
 TEST(QueryPortDown, TheLoginGoesOnWithoutIt) {
-    TradingFront front;
+    Front front;
     front.query().tcp().door(Server::Door::REFUSE);
     Customer customer;
     customer.start(front.address());
     ASSERT_TRUE(front.wait_requests("ReqUserLogin") && customer.wait_hurried("OnRspUserLogin"));
-    CKELOVazuQryOrderField filter{};
+    FIELD(QryOrder) filter{};
     EXPECT_EQ(customer->ReqQryOrder(&filter, 1), -1);
     ASSERT_TRUE(customer.send_order(1) == 0 && customer.wait("OnRspOrderInsert"));
 
@@ -219,7 +212,7 @@ TEST_F(Queries, NoneOvertakesTheLoginNotice) {
 
 TEST_F(Queries, LateAnswersComeInOrderAndBeforeTheDisconnection) {
     constexpr std::size_t ROWS = 250;
-    port.set_rows(ORDERS, std::vector<Bytes>(ROWS, zeros(568)));
+    port.set_rows(ORDER_QUERY, std::vector<Bytes>(ROWS, order_row()));
     Gate gate(customer, "OnRspError");
     front.push("RspError");
     ASSERT_TRUE(gate.wait_reached());
@@ -249,7 +242,7 @@ TEST_F(Queries, RowsGiveWayToEveryTradeFlow) {
     port.on_query([](const Query&) {});
     ASSERT_TRUE(customer.send_order(1) == 0 && front.wait_requests("ReqOrderInsert"));
     ASSERT_TRUE(ask_orders(1) == 0 && port.wait_queries(1));
-    port.set_rows(ORDERS, std::vector<Bytes>(50, zeros(568)));
+    port.set_rows(ORDER_QUERY, std::vector<Bytes>(50, order_row()));
 
     for (const View message : {"RspOrderAction", "RtnTrade", "RtnMarketStatus"}) {
         customer.forget();

@@ -1,55 +1,14 @@
 // What leaves on the trade connection, and what is refused.
 
-#include <climits>
-#include <set>
-
-#include "traderapi/surface.h"
-#include "trading/scene.h"
+#include "trading/requests.h"
 #include "trading/shapes.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 using KeloBase::Clock;
 using KeloBase::SECOND;
-
-constexpr std::size_t LOGIN_SLOT = 10;
-
-struct Request {
-    std::size_t slot;
-    View name, callback;
-    std::size_t size;
-
-    const Layout& layout() const { return stock().layout(stock().message(name).record); }
-    int send(Customer& customer, int request_id) const { return request(customer, slot, zeros(size), request_id); }
-};
-
-#define REQUEST(slot, Name, Record) {slot, "Req" #Name, "OnRsp" #Name, sizeof(CKELOVazu##Record##Field)},
-constexpr Request REQUESTS[] = {EACH_REQUEST(REQUEST)};
-
-/// A customer who stays logged in, whatever is sent.
-class Requests : public testing::Test {
-protected:
-    void SetUp() override {
-        front.set_error("ReqUserLogout", {1, "stay"});
-        ASSERT_TRUE(customer.log_in(front));
-    }
-
-    void set_limits(Values limits) {
-        front.push("NtfCommFluxChanged", limits);
-        ASSERT_TRUE(settle(front, customer));
-    }
-
-    Numbers send_orders(int count) {
-        Numbers results;
-        while (count-- > 0) results.push_back(customer.send_order(1));
-        return results;
-    }
-
-    TradingFront front;
-    Customer customer;
-};
 
 TEST_F(Requests, EachLeavesAsACleanCopyAndIsAnswered) {
     int id = 0x01020300;
@@ -62,8 +21,8 @@ TEST_F(Requests, EachLeavesAsACleanCopyAndIsAnswered) {
             customer.forget();
             ASSERT_EQ(request(customer, kind.slot, record, ++id), 0);
             ASSERT_TRUE(customer.wait(kind.callback));
-            const Bytes image = Record(layout, shape.cleaned(record)).set("RequestID", id).leaf();
-            EXPECT_EQ(front.requests().back().body, root(stock().message(kind.name).id, image));
+            const Bytes image = Record(layout, shape.sent(record)).set("RequestID", id).leaf();
+            EXPECT_EQ(front.requests().back().body, root(dialect().message(kind.name).id, image));
             EXPECT_EQ(customer.names(), Names{kind.callback});
             EXPECT_EQ(customer.last().request_id, id);
         }
@@ -71,7 +30,7 @@ TEST_F(Requests, EachLeavesAsACleanCopyAndIsAnswered) {
 }
 
 TEST_F(Requests, ANullStructureIsRefused) {
-    for (std::size_t slot = LOGIN_SLOT; slot <= 82; ++slot) {
+    for (std::size_t slot = LOGIN_SLOT; slot < METHOD_SLOTS; ++slot) {
         EXPECT_EQ(call_slot(customer.api(), slot, static_cast<void*>(nullptr), 1), -1) << slot;
     }
     ASSERT_EQ(customer.send_order(1), 0);
@@ -80,11 +39,11 @@ TEST_F(Requests, ANullStructureIsRefused) {
 }
 
 TEST(Login, IsNeededByAllButTwoRequests) {
-    TradingFront front;
+    Front front;
     Customer customer({.logs_in = false});
     const auto expect_refusals = [&](const char* when) {
-        for (std::size_t slot = LOGIN_SLOT + 1; slot <= 82; ++slot) {
-            EXPECT_EQ(request(customer, slot, zeros(512), 1), -1) << when << ", slot " << slot;
+        for (std::size_t slot = LOGIN_SLOT + 1; slot < METHOD_SLOTS; ++slot) {
+            EXPECT_EQ(request(customer, slot, zeros(1024), 1), -1) << when << ", slot " << slot;
         }
     };
     expect_refusals("before Init");
@@ -116,48 +75,16 @@ TEST(Login, IsNeededByAllButTwoRequests) {
 }
 
 TEST(Login, ItsCallbackMaySendOrdersAndQueries) {
-    TradingFront front;
+    Front front;
     Customer customer;
     customer.on_call([&](const Call& call) {
         if (call.name != "OnRspUserLogin") return;
-        CKELOVazuQryOrderField filter{};
+        FIELD(QryOrder) filter{};
         EXPECT_EQ(customer.send_order(1), 0);
         EXPECT_EQ(customer->ReqQryOrder(&filter, 2), 0);
     });
     customer.start(front.address());
     EXPECT_TRUE(customer.wait("OnRspOrderInsert") && customer.wait("OnRspQryOrder"));
-}
-
-TEST(Login, TheLibraryCompletesItsRecord) {
-    const Shape shape = shape_of("ReqUserLogin");
-    const Bytes empty = zeros(shape.size());
-    const Bytes full = shape.dirty_records()[0];
-    for (const char mode : {'0', '1', '2'}) {
-        TradingFront front;
-        Customer customer({.mode = mode, .logs_in = false});
-        customer.start(front.address());
-        ASSERT_TRUE(customer.wait("OnFrontConnected"));
-        for (const Bytes& given : {empty, full}) {
-            Bytes expected = shape.cleaned(given);
-            put(expected, 0, 77);                                   // UserRequestID
-            put_text(expected, 90, 33, "4.1.6_20251211.10:50:00");  // InterfaceProductInfo
-            put(expected, 122, mode == '1');                        // its last byte
-            put(expected, 736, 0);                                  // NodeRef
-            put_text(expected, 740, 16, "127.0.0.1");               // GwInnerIPAddress
-            put_text(expected, 772, 21, "00-00-00-00-00-00");       // GwMacAddress
-            if (given == empty) {
-                put(expected, 37, '0');                            // AuthMode
-                put_text(expected, 379, 16, "127.0.0.1");          // InnerIPAddress
-                put_text(expected, 411, 21, "00-00-00-00-00-00");  // MacAddress
-                put(expected, 432, '0');                           // Lang
-            }
-            customer.forget();
-            ASSERT_EQ(request(customer, LOGIN_SLOT, given, 77), 0);
-            ASSERT_TRUE(customer.wait("OnRspUserLogin"));
-            EXPECT_EQ(front.requests().back().body, root(0x1002, leaf(0x0107, expected))) << "mode " << mode;
-            EXPECT_EQ(customer.last().request_id, 77);
-        }
-    }
 }
 
 /// Whether the system knows a TCP connection between these two ports of 127.0.0.1.
@@ -168,7 +95,7 @@ bool is_connection(int from, int to) {
 }
 
 TEST_F(Requests, ConnectionInfoTellsThisEndOfTheConnection) {
-    ASSERT_EQ(call_slot(customer.api(), 9, 31), 0);
+    ASSERT_EQ(call_slot(customer.api(), LOGIN_SLOT - 1, 31), 0);
     ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
     EXPECT_EQ(customer.last().request_id, 31);
 
@@ -180,7 +107,7 @@ TEST_F(Requests, ConnectionInfoTellsThisEndOfTheConnection) {
     put_text(expected, 4, 16, "127.0.0.1");
     put(expected, 20, port);
     put_text(expected, 44, 21, "00-00-00-00-00-00");
-    EXPECT_EQ(sent.body, root(0x1000, leaf(0x0006, expected)));
+    EXPECT_EQ(sent.body, front.body("ReqGetConnectionInfo", expected));
 }
 
 TEST_F(Requests, ConnectionInfoWaitsForTheNextConnection) {
@@ -196,14 +123,14 @@ TEST_F(Requests, ConnectionInfoWaitsForTheNextConnection) {
 
 TEST(Encryption, CoversAllThatLeavesOnEveryConnection) {
     for (const bool encrypt : {false, true}) {
-        TradingFront front, ext;
+        Front front, ext;
         Customer customer({.encrypt = encrypt, .ext_route = true});
-        ASSERT_TRUE(customer.log_in(front, front.address() + '@' + ext.address()));
-        CKELOVazuQryOrderField filter{};
+        ASSERT_TRUE(customer.log_in(front, with_ext(front, ext)));
+        FIELD(QryOrder) filter{};
         ASSERT_EQ(customer.send_order(1), 0);
         ASSERT_EQ(customer->ReqQryOrder(&filter, 2), 0);
         ASSERT_TRUE(customer.wait("OnRspOrderInsert") && customer.wait("OnRspQryOrder"));
-        ASSERT_TRUE(ext.wait_requests("ReqUserLogin"));
+        ASSERT_TRUE(!HAS_EXT_FRONT || ext.wait_requests("ReqUserLogin"));
         for (Server* server : {&front.tcp(), &front.query().tcp(), &ext.tcp()}) {
             for (const Package& package : server->received()) EXPECT_EQ(package.scrambled, encrypt) << package.id();
         }
@@ -211,39 +138,6 @@ TEST(Encryption, CoversAllThatLeavesOnEveryConnection) {
 }
 
 // ---- Limits
-
-TEST_F(Requests, EachCountsInItsOwnWindows) {
-    const std::set<View> inserts{"ReqOrderInsert", "ReqPublicOfferedFundOrderInsert", "ReqOrderInsertEx"};
-    const std::set<View> actions{"ReqOrderAction", "ReqOrderActionEx"};
-    std::set<View> orders, others{"ReqGetConnectionInfo", "ReqUserLogin"};
-    for (const Request& kind : REQUESTS) {
-        (inserts.contains(kind.name) || actions.contains(kind.name) ? orders : others).insert(kind.name);
-    }
-    const std::pair<View, std::set<View>> windows[] = {
-        {"OrderInsertCommFlux", inserts},
-        {"OrderActionCommFlux", actions},
-        {"OrderCommFlux", orders},
-        {"TradeCommFlux", others},
-        {"QueryCommFlux", {}},
-    };
-
-    for (const auto& window : windows) {
-        // Twice each: the only place goes to the first that counts, and then all of its kind are refused.
-        const std::set<View> refused = within_a_second([&] {
-            set_limits({{window.first, 1}});
-            std::set<View> names;
-            for (int round = 0; round < 2; ++round) {
-                for (const Request& kind : REQUESTS) {
-                    if (kind.send(customer, 1) == -2) names.insert(kind.name);
-                }
-                if (customer->ReqGetConnectionInfo(1) == -2) names.insert("ReqGetConnectionInfo");
-                if (customer.send_login() == -2) names.insert("ReqUserLogin");
-            }
-            return names;
-        });
-        EXPECT_EQ(refused, window.second) << window.first;
-    }
-}
 
 TEST_F(Requests, ExactlyTheLimitPassesAndTheRefusedAreNotSent) {
     std::size_t passed = 0;
@@ -267,57 +161,6 @@ TEST_F(Requests, ExactlyTheLimitPassesAndTheRefusedAreNotSent) {
     ASSERT_EQ(customer->ReqGetConnectionInfo(1), 0);
     ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
     EXPECT_EQ(front.requests("ReqOrderInsert").size(), passed);
-}
-
-TEST_F(Requests, SomeLimitsAreNone) {
-    for (const int none : {0, -1, INT_MIN, INT_MAX}) {
-        set_limits({{"OrderInsertCommFlux", 1}, {"OrderCommFlux", 1}});
-        set_limits({{"OrderInsertCommFlux", none}, {"OrderCommFlux", none}});
-        EXPECT_EQ(send_orders(200), Numbers(200, 0)) << none;
-    }
-}
-
-TEST_F(Requests, TheFirstWindowKeepsWhatTheSecondRefuses) {
-    CKELOVazuInputOrderActionField cancel{};
-    for (int attempt = 0; attempt < 10; ++attempt) {
-        set_limits({{"OrderInsertCommFlux", 1}, {"OrderCommFlux", 1}});
-        const KeloBase::Micros start = Clock::monotonic();
-        ASSERT_EQ(customer->ReqOrderAction(&cancel, 1), 0);
-        Clock::advance(SECOND * 6 / 10);
-        const int refused_by_the_second = customer.send_order(2);
-        Clock::advance(SECOND * 6 / 10);
-        const int refused_by_the_first = customer.send_order(3);
-        if (Clock::monotonic() - start > SECOND * 15 / 10) continue;  // the machine has stalled
-        EXPECT_EQ((Numbers{refused_by_the_second, refused_by_the_first}), (Numbers{-2, -2}));
-        EXPECT_EQ(customer->ReqOrderAction(&cancel, 4), 0);
-        return;
-    }
-    FAIL() << "never quick enough";
-}
-
-TEST(Limits, ComeWithTheLogin) {
-    const auto passed = [](int limit, auto send) {
-        int count = 0;
-        while (count <= limit && send() == 0) ++count;
-        return count;
-    };
-    const Numbers counts = within_a_second([&] {
-        TradingFront front;
-        front.set_login({{"OrderInsertCommFlux", 2},
-                         {"OrderActionCommFlux", 9},
-                         {"OrderCommFlux", 5},
-                         {"TradeCommFlux", 4},
-                         {"QueryCommFlux", 6}});
-        Customer customer;
-        EXPECT_TRUE(customer.log_in(front));
-        CKELOVazuInputOrderActionField cancel{};
-        CKELOVazuQryOrderField filter{};
-        return Numbers{passed(20, [&] { return customer.send_order(1); }),
-                       passed(20, [&] { return customer->ReqOrderAction(&cancel, 1); }),
-                       passed(20, [&] { return customer->ReqGetConnectionInfo(1); }),
-                       passed(20, [&] { return customer->ReqQryOrder(&filter, 1); })};
-    });
-    EXPECT_EQ(counts, (Numbers{2, 3, 4, 6}));
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 namespace fs = std::filesystem;
 
@@ -19,7 +19,7 @@ constexpr View TODAY = "20250102";
     return eventually([&] { return read_file(path) == content; });
 }
 
-void reconnect(TradingFront& front, Customer& customer, const std::function<void()>& meanwhile) {
+void reconnect(Front& front, Customer& customer, const std::function<void()>& meanwhile) {
     front.tcp().together([&] {
         front.tcp().cut();
         meanwhile();
@@ -49,7 +49,7 @@ TEST(Resume, TypeAndFileDecideTheStart) {
     for (const auto& each : cases) {
         for (const int flow : {PRIVATE, PUBLIC}) {
             SCOPED_TRACE(each.what + std::string(flow == PRIVATE ? ", private" : ", public"));
-            TradingFront front;
+            Front front;
             const View message = flow == PRIVATE ? "RtnOrder" : "RtnMarketStatus";
             const auto push = [&](int number) { front.push(message, Bytes(1, static_cast<char>(number))); };
             for (int number = 1; number <= 5; ++number) push(number);
@@ -75,7 +75,7 @@ TEST(Resume, TypeAndFileDecideTheStart) {
 }
 
 TEST(Resume, TheLoginAsksForThePublicFlowFirstAndWritesNothing) {
-    TradingFront front;
+    Front front;
     Customer customer({.private_flow = RESUME_FROM_NOW});
     ASSERT_TRUE(customer.log_in(front));
     Numbers asked;
@@ -95,7 +95,7 @@ TEST(Resume, EveryLoginAppliesTheTypeAgain) {
     };
     for (const auto& [type, expected] : cases) {
         SCOPED_TRACE(type);
-        TradingFront front;
+        Front front;
         Customer customer({.private_flow = type});
         ASSERT_TRUE(customer.log_in(front));
         push_orders(front, 1, 2);
@@ -108,7 +108,7 @@ TEST(Resume, EveryLoginAppliesTheTypeAgain) {
 }
 
 TEST(Resume, ANewTradingDayBeginsAtZero) {
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
     push_orders(front, 1, 2);
@@ -126,7 +126,7 @@ TEST(Resume, ANewTradingDayBeginsAtZero) {
 TEST(Resume, LoginsThatDoNotWaitForTheLogoutsAnswerDoubleNothing) {
     for (const KELO_TE_RESUME_TYPE type : {RESUME_FROM_FILE, RESUME_FROM_NOW}) {
         SCOPED_TRACE(type);
-        TradingFront front;
+        Front front;
         Customer customer({.private_flow = type, .public_flow = type});
         ASSERT_TRUE(customer.log_in(front));
         const auto push = [&](int number) {
@@ -155,7 +155,7 @@ TEST(Resume, LoginsThatDoNotWaitForTheLogoutsAnswerDoubleNothing) {
 }
 
 TEST(Resume, AFrontThatIsBehindIsHeardFromItsOwnCount) {
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
     push_orders(front, 1, 5);
@@ -169,7 +169,7 @@ TEST(Resume, AFrontThatIsBehindIsHeardFromItsOwnCount) {
 TEST(Resume, NoUserGoesOnAtAnothersPosition) {
     const TemporaryFolder folder;
     if (setxattr(folder.path().c_str(), "user.probe", "", 0, 0) != 0) GTEST_SKIP() << "no extended attributes here";
-    TradingFront front;
+    Front front;
     push_orders(front, 1, 3);
     front.push("RtnMarketStatus");
     {
@@ -189,7 +189,7 @@ TEST(Resume, NoUserGoesOnAtAnothersPosition) {
 }
 
 TEST(Resume, ANegativeCountIsZero) {
-    TradingFront front;
+    Front front;
     front.on("ReqUserLogin", [&](const Package&) { front.push("RspUserLogin", {{"PrivateFlowCount", -5}}); });
     Customer customer({.private_flow = RESUME_FROM_NOW});
     ASSERT_TRUE(customer.log_in(front));
@@ -197,7 +197,7 @@ TEST(Resume, ANegativeCountIsZero) {
 }
 
 TEST(Resume, APackageCountsOnceItsCallbackHasReturnedOrThereIsNone) {
-    TradingFront front;
+    Front front;
     Customer customer;
     const std::string path = customer.flow_path() + "/private.flow";
     ASSERT_TRUE(customer.log_in(front));
@@ -218,7 +218,7 @@ TEST(Resume, APackageCountsOnceItsCallbackHasReturnedOrThereIsNone) {
 
 TEST(Resume, WithoutAUsableFileAReconnectionStillRepeatsNothing) {
     const TemporaryFolder folder;
-    TradingFront front;
+    Front front;
     Customer customer({.flow_path = folder.path() + "/missing"});
     ASSERT_TRUE(customer.log_in(front));
     push_orders(front, 1, 2);
@@ -230,7 +230,7 @@ TEST(Resume, WithoutAUsableFileAReconnectionStillRepeatsNothing) {
 }
 
 TEST(Resume, ASecondObjectInTheDirectoryLeavesTheFileAlone) {
-    TradingFront front, other_front;
+    Front front, other_front;
     Customer customer;
     const std::string path = customer.flow_path() + "/private.flow";
     ASSERT_TRUE(customer.log_in(front));
@@ -265,7 +265,7 @@ TEST(Resume, TheFlowPathIsADirectoryOrElseTheCurrentOne) {
         const TemporaryFolder folder;
         fs::current_path(folder.path());
         fs::create_directory("flows");
-        TradingFront front;
+        Front front;
         Customer customer({.flow_path = given});
         EXPECT_TRUE(customer.log_in(front));
         EXPECT_TRUE(fs::exists(used + "/private.flow")) << given;

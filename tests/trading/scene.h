@@ -46,6 +46,11 @@ inline Numbers request_ids(const Customer& customer, std::string_view name) {
     return customer.wait("OnRspError", before + 1);
 }
 
+/// The text that registers both fronts; only the first in a library that has no ext front.
+inline std::string with_ext(const Front& front, const Front& ext) {
+    return library::HAS_EXT_FRONT ? front.address() + '@' + ext.address() : front.address();
+}
+
 /// Order returns with the OrderRefs `first` to `last`.
 inline void push_orders(front::TradingFront& front, int first, int last) {
     for (int ref = first; ref <= last; ++ref) front.push("RtnOrder", {{"OrderRef", ref}});
@@ -54,7 +59,7 @@ inline void push_orders(front::TradingFront& front, int first, int last) {
 inline Numbers order_refs(const Customer& customer) {
     Numbers refs;
     for (const Call& call : customer.calls("OnRtnOrder")) {
-        refs.push_back(call.as<KELOSTOCKAPI::CKELOVazuOrderField>().OrderRef);
+        refs.push_back(call.as<FIELD(Order)>().OrderRef);
     }
     return refs;
 }

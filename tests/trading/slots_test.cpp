@@ -2,13 +2,12 @@
 
 #include <bit>
 
-#include "traderapi/surface.h"
+#include "surface.h"
 #include "trading/scene.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
-using Api = Customer::Api;
+using namespace library;
 
 /// A pointer to a virtual method holds its offset in the table, plus one.
 template <class Method>
@@ -17,22 +16,12 @@ std::size_t slot_of(Method method) {
 }
 
 TEST(Slots, TheMethodsStandInTheirOrder) {
+#define METHOD(Name) slot_of(&Api::Name),
 #define REQUEST(slot, Name, Record) slot_of(&Api::Req##Name),
 #define QUERY(Name) slot_of(&Api::ReqQry##Name),
-    const std::size_t slots[] = {slot_of(&Api::Release),
-                                 slot_of(&Api::Init),
-                                 slot_of(&Api::Join),
-                                 slot_of(&Api::RegisterFront),
-                                 slot_of(&Api::RegisterNameServer),
-                                 slot_of(&Api::RegisterNezoUserInfo),
-                                 slot_of(&Api::RegisterSpi),
-                                 slot_of(&Api::SubscribePrivateTopic),
-                                 slot_of(&Api::SubscribePublicTopic),
-                                 slot_of(&Api::ReqGetConnectionInfo),
-                                 slot_of(&Api::ReqUserLogin),
-                                 EACH_REQUEST(REQUEST) EACH_QUERY(QUERY)};
+    const std::size_t slots[] = {EACH_FIRST_METHOD(METHOD) EACH_REQUEST(REQUEST) EACH_QUERY(QUERY)};
 #undef QUERY
-    EXPECT_EQ(Numbers(std::begin(slots), std::end(slots)), from_to(0, 82));
+    EXPECT_EQ(Numbers(std::begin(slots), std::end(slots)), from_to(0, METHOD_SLOTS - 1));
     static_assert(sizeof(Api) == sizeof(void*) && !std::has_virtual_destructor_v<Api>);
 }
 
@@ -41,11 +30,11 @@ TEST(Slots, EachOfTheCallbackClassLeadsToItsCallback) {
 #define QUERY(Name) "OnRspQry" #Name,
     const Names names = {"OnFrontConnected", "OnFrontDisconnected", "OnRspError",
                          EACH_CALLBACK(CALLBACK, CALLBACK) EACH_QUERY(QUERY)};
-    ASSERT_EQ(names.size(), 96u);
+    ASSERT_EQ(names.size(), CALLBACK_SLOTS);
 
     Customer customer({.logs_in = false});
     alignas(8) char record[2048] = {};
-    CKELOVazuRspInfoField info{};
+    FIELD(RspInfo) info{};
     call_slot<void>(customer.spi(), 0);
     call_slot<void>(customer.spi(), 1, -4);
     call_slot<void>(customer.spi(), 2, &info, 0, true);

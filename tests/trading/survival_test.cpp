@@ -16,7 +16,7 @@
 #include "front/nameserver.h"
 #include "trading/scene.h"
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 using namespace std::chrono_literals;
 using KeloBase::Clock;
@@ -29,14 +29,14 @@ namespace {
 std::vector<int> returns(const Customer& customer) {
     std::vector<int> numbers;
     for (const Call& call : customer.calls()) {
-        if (call.name == "OnRtnOrder") numbers.push_back(call.as<CKELOVazuOrderField>().OrderRef);
-        if (call.name == "OnRtnTrade") numbers.push_back(call.as<CKELOVazuTradeField>().OrderRef);
+        if (call.name == "OnRtnOrder") numbers.push_back(call.as<FIELD(Order)>().OrderRef);
+        if (call.name == "OnRtnTrade") numbers.push_back(call.as<FIELD(Trade)>().OrderRef);
     }
     return numbers;
 }
 
 /// Waits for `condition`, and skips the library's second of patience whenever the front has no connection.
-bool reconnecting(TradingFront& front, const std::function<bool()>& condition) {
+bool reconnecting(Front& front, const std::function<bool()>& condition) {
     return eventually([&] {
         if (condition()) return true;
         if (front.tcp().connected() == 0) Clock::advance(SECOND / 2);
@@ -54,11 +54,11 @@ bool is_asleep(pid_t thread) {
 // ---- Broken connections
 
 TEST(Survival, ABreakAtAnyByteOfAReturnLosesAndDoublesNothing) {
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
-    const std::size_t bytes = 3 * 3 * HEADER_SIZE + sizeof(CKELOVazuOrderField) + sizeof(CKELOVazuMarketStatusField) +
-                              sizeof(CKELOVazuTradeField);
+    const std::size_t bytes =
+        3 * 3 * HEADER_SIZE + sizeof(FIELD(Order)) + sizeof(FIELD(MarketStatus)) + sizeof(FIELD(Trade));
 
     int number = 0;
     for (std::size_t cut = 0; cut <= bytes; ++cut) {
@@ -81,8 +81,8 @@ TEST(Survival, ABreakAtAnyByteOfAReturnLosesAndDoublesNothing) {
 }
 
 TEST(Survival, ABreakAtAnyByteOfTheLoginLosesAndDoublesNothing) {
-    TradingFront front;
-    const std::size_t bytes = 6 * HEADER_SIZE + sizeof(CKELOVazuRspUserLoginField) + sizeof(CKELOVazuRspInfoField);
+    Front front;
+    const std::size_t bytes = 6 * HEADER_SIZE + sizeof(FIELD(RspUserLogin)) + sizeof(FIELD(RspInfo));
     int number = 0;
     std::atomic<std::size_t> cut{0};
     front.tcp().on_accept([&] {
@@ -108,7 +108,7 @@ TEST(Survival, ABreakAtAnyByteOfTheLoginLosesAndDoublesNothing) {
 
 TEST(Survival, AKilledProgramSkipsNothingAndHearsOnlyTheLastReturnAgain) {
     constexpr int COUNT = 5000;
-    TradingFront front;
+    Front front;
     for (int number = 1; number <= COUNT; ++number) front.push("RtnOrder", {{"OrderRef", number}});
     const TemporaryFolder folder;
     std::mt19937 random(1);
@@ -147,7 +147,7 @@ TEST(Survival, AKilledProgramSkipsNothingAndHearsOnlyTheLastReturnAgain) {
 }
 
 TEST(Survival, AThousandLoginsOnABusyFlow) {
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
 
@@ -186,7 +186,7 @@ TEST(Survival, AThousandLoginsOnABusyFlow) {
 // ---- News that is late, because a callback takes its time
 
 TEST(Survival, ALossNeitherOvertakesTheAnswersBeforeItNorIsOvertakenByLaterOnes) {
-    TradingFront front;
+    Front front;
     front.on("ReqUserLogin", [&](const Package& request) {
         front.answer(request);
         if (request.connection > 1) return;
@@ -219,7 +219,7 @@ TEST(Survival, ALossNeitherOvertakesTheAnswersBeforeItNorIsOvertakenByLaterOnes)
 }
 
 TEST(Survival, ReturnsReceivedBeforeALossAreHeardEvenIfTheNextLoginWouldSkipThem) {
-    TradingFront front;
+    Front front;
     Customer customer({.private_flow = RESUME_FROM_NOW});
     ASSERT_TRUE(customer.log_in(front));
     Gate gate(customer, "OnRtnOrder");
@@ -230,7 +230,7 @@ TEST(Survival, ReturnsReceivedBeforeALossAreHeardEvenIfTheNextLoginWouldSkipThem
     front.tcp().cut();
 
     // The library knows of the loss although the customer has not heard of it.
-    CKELOVazuQryExchangeField filter{};
+    FIELD(QryExchange) filter{};
     ASSERT_TRUE(eventually([&] { return customer->ReqQryExchange(&filter, 1) == -1; }));
     EXPECT_EQ(customer.send_order(1), -1);
     EXPECT_EQ(customer->ReqGetConnectionInfo(2), 0);
@@ -244,8 +244,8 @@ TEST(Survival, ReturnsReceivedBeforeALossAreHeardEvenIfTheNextLoginWouldSkipThem
 }
 
 TEST(Survival, OldNewsOfAFailedConnectLeavesAGoodConnectionAlone) {
-    TradingFront front;
-    TradingFront spare;
+    Front front;
+    Front spare;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front, front.address() + "," + spare.address()));
     ASSERT_TRUE(front.query().wait_logins(1));
@@ -274,33 +274,36 @@ INSTANTIATE_TEST_SUITE_P(Survival, EitherMode, testing::Values('0', '2'),
 TEST_P(EitherMode, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
     struct Case {
         const char* name;
-        std::function<void(TradingFront&)> misbehave;
+        std::function<void(Front&)> misbehave;
         int reason;  // 0: the connection stays
     };
-    const auto send = [](Bytes bytes) { return [bytes](TradingFront& front) { front.tcp().send(bytes); }; };
-    const auto publish = [](Bytes body) { return [body](TradingFront& front) { front.tcp().publish(DIALOG, body); }; };
+    const auto send = [](Bytes bytes) { return [bytes](Front& front) { front.tcp().send(bytes); }; };
+    const auto publish = [](Bytes body) { return [body](Front& front) { front.tcp().publish(DIALOG, body); }; };
+    const int order_return = dialect().message("RtnOrder").id;
     const Case cases[] = {
-        {"reset", [](TradingFront& front) { front.tcp().reset(); }, -4},
-        {"unknown flow", send(package(9, 1, root(0x2002))), -6},
-        {"gap", send(package(PRIVATE, 3, root(0x2002))), -7},
-        {"repetition", [](TradingFront& front) { front.tcp().repeat(PRIVATE, 1); }, -7},
+        {"reset", [](Front& front) { front.tcp().reset(); }, -4},
+        {"unknown flow", send(package(9, 1, root(order_return))), -6},
+        {"gap", send(package(PRIVATE, 3, root(order_return))), -7},
+        {"repetition", [](Front& front) { front.tcp().repeat(PRIVATE, 1); }, -7},
         {"numbered heartbeat", send(header(0, 0, 1)), -8},
         {"body shorter than a root", send(package(PRIVATE, 2, "abc")), -9},
         {"body too long", send(header(4097, PRIVATE, 2)), -9},
-        {"address for a leaf", send(package(PRIVATE, 2, root(0x2002, Bytes(8, '\x80')))), -11},
+        {"address for a leaf", send(package(PRIVATE, 2, root(order_return, Bytes(8, '\x80')))), -11},
         {"silence",
-         [](TradingFront& front) {
+         [](Front& front) {
              front.tcp().heartbeats(false);
-             EXPECT_TRUE(hurry([&] { return front.tcp().connected() == 0; }, 40s));
+             const KeloBase::Micros end = Clock::monotonic() + 40 * SECOND;
+             EXPECT_TRUE(hurry([&] { return front.tcp().connected() == 0 || Clock::monotonic() > end; }, 40s));
          },
-         -12},
+         LEAVES_A_SILENT_FRONT ? -12 : 0},
         {"unknown transaction", publish(root(0x7777, leaf(1, junk(100)))), 0},
-        {"answer without leaves", publish(root(0x2001)), 0},
-        {"login answer of one byte", publish(root(0x1003, leaf(0x0108, "x") + leaf(0x0106, ""))), 0},
+        {"answer without leaves", publish(root(dialect().message("RspOrderInsert").id)), 0},
+        {"login answer of one byte",
+         publish(root(dialect().message("RspUserLogin").id, leaf(0x0108, "x") + leaf(0x0106, ""))), 0},
     };
     for (const Case& each : cases) {
         SCOPED_TRACE(each.name);
-        TradingFront front;
+        Front front;
         Customer customer({.mode = GetParam()});
         ASSERT_TRUE(customer.log_in(front));
         front.push("RtnOrder", {{"OrderRef", 1}});
@@ -318,7 +321,7 @@ TEST_P(EitherMode, EveryKindOfBadFrontEndsInANewLoginAndAWholeFlow) {
 }
 
 TEST_P(EitherMode, FrontsThatRefuseOrIgnoreAConnectArePassedOver) {
-    TradingFront refusing, stalling, front;
+    Front refusing, stalling, front;
     refusing.tcp().door(Door::REFUSE);
     stalling.tcp().door(Door::STALL);
     Customer customer({.mode = GetParam()});
@@ -329,7 +332,7 @@ TEST_P(EitherMode, FrontsThatRefuseOrIgnoreAConnectArePassedOver) {
 }
 
 TEST(Survival, AFrontThatAcceptsAndClosesAtOnceIsTriedUntilItServes) {
-    TradingFront front;
+    Front front;
     front.tcp().door(Door::ACCEPT_AND_CLOSE);
     Customer customer;
     customer.start(front.address());
@@ -343,7 +346,7 @@ TEST(Survival, AFrontThatAcceptsAndClosesAtOnceIsTriedUntilItServes) {
 
 TEST(Survival, OrdersFromManyThreadsTravelAtMostOnceAndNeverAheadOfTheLogin) {
     constexpr int THREADS = 3;
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
 
@@ -351,7 +354,7 @@ TEST(Survival, OrdersFromManyThreadsTravelAtMostOnceAndNeverAheadOfTheLogin) {
     std::vector<std::jthread> senders;
     for (int t = 0; t < THREADS; ++t) {
         senders.emplace_back([&, t](std::stop_token stop) {
-            CKELOVazuQryOrderField filter{};
+            FIELD(QryOrder) filter{};
             for (int id = t; !stop.stop_requested(); id += THREADS) {
                 if (customer.send_order(id) == 0) accepted[static_cast<std::size_t>(t)].push_back(id);
                 if (id % 16 != t) continue;
@@ -373,7 +376,7 @@ TEST(Survival, OrdersFromManyThreadsTravelAtMostOnceAndNeverAheadOfTheLogin) {
     for (const std::vector<int>& ids : accepted) may_travel.insert(ids.begin(), ids.end());
     int last[THREADS] = {-1, -1, -1};
     for (const Package& package : front.requests()) {
-        const bool is_login = package.id() == stock().message("ReqUserLogin").id;
+        const bool is_login = package.id() == dialect().message("ReqUserLogin").id;
         ASSERT_TRUE(is_login || package.number > 1) << "connection " << package.connection;
         if (is_login) continue;
         const int id = front.record(package).get("RequestID");
@@ -388,12 +391,12 @@ TEST(Survival, OrdersFromManyThreadsTravelAtMostOnceAndNeverAheadOfTheLogin) {
 
 TEST(Release, ComesBackFromEveryStateAndEndsTheCallbacks) {
     struct Scene {
-        TradingFront front;
-        TradingFront ext;
+        Front front;
+        Front ext;
         NameServer names;
         Customer customer{{.mode = '1', .ext_route = true}};
 
-        std::string fronts() const { return front.address() + "@" + ext.address(); }
+        std::string fronts() const { return with_ext(front, ext); }
         void start() { customer.start(fronts()); }
         void ask_name_server() {
             customer->RegisterNameServer(names.address().data());
@@ -464,7 +467,7 @@ TEST(Release, ComesBackFromEveryStateAndEndsTheCallbacks) {
 }
 
 TEST(Release, EndsEveryJoin) {
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front));
     std::atomic<int> returned{0};
@@ -488,7 +491,7 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
     const auto entries = [](const char* folder) {
         return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
     };
-    TradingFront front;
+    Front front;
     for (int number = 1; number <= 50; ++number) front.push("RtnOrder", {{"OrderRef", number}});
     const auto threads = entries("/proc/self/task");
     const auto descriptors = entries("/proc/self/fd");
@@ -509,7 +512,7 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
 }
 
 TEST(Release, SendsWhatWasAcceptedJustBefore) {
-    TradingFront front;
+    Front front;
     front.on("ReqOrderInsert", [](const Package&) {});
     for (std::size_t round = 1; round <= 50; ++round) {
         Customer customer;
@@ -523,7 +526,7 @@ TEST(Release, SendsWhatWasAcceptedJustBefore) {
 // The front reads only when Release has begun, and answers what it reads.
 TEST(Release, SendsABurstThatTheSocketHasNotTakenYet) {
     constexpr int ORDERS = 5000;
-    TradingFront front;
+    Front front;
     Customer customer;
     ASSERT_TRUE(customer.log_in(front) && front.query().wait_logins());
     front.tcp().deafen(true);

@@ -3,19 +3,21 @@
 #include <set>
 #include <thread>
 
-#include "traderapi/surface.h"
+#include "surface.h"
 #include "trading/scene.h"
 
 namespace {
 
-using namespace KELOSTOCKAPI;
+using namespace library;
 using namespace front;
 
 /// The request ids of the orders among some packages.
 Numbers orders_in(const std::vector<Package>& packages) {
+    const Message& insert = dialect().message("ReqOrderInsert");
+    const Layout& order = dialect().layout(insert.record);
     Numbers ids;
     for (const Package& package : packages) {
-        if (package.id() == 0x2000) ids.push_back(get<int>(package.leaf()));
+        if (package.id() == insert.id) ids.push_back(Record(order, package.leaf()).get("RequestID"));
     }
     return ids;
 }
@@ -54,7 +56,7 @@ protected:
         }
     }
 
-    TradingFront front;
+    Front front;
     Customer customer{{.mode = '1'}};
 };
 
@@ -65,25 +67,27 @@ TEST_F(Udp, CarriesAllButLoginsPasswordsAndReports) {
     customer.forget();
 
 #define REQUEST(slot, Name, Record) {slot, "OnRsp" #Name},
-    const std::pair<std::size_t, View> requests[] = {{10, "OnRspUserLogin"}, EACH_REQUEST(REQUEST)};
+    const std::pair<std::size_t, View> requests[] = {{LOGIN_SLOT, "OnRspUserLogin"}, EACH_REQUEST(REQUEST)};
     for (const auto& [slot, callback] : requests) {
         ASSERT_EQ(request(customer, slot, zeros(1024), 1), 0);
         ASSERT_TRUE(customer.wait(callback)) << callback;
     }
+    const auto inserts =
+        static_cast<std::size_t>(std::ranges::count(dialect().messages, Message::INSERT, &Message::kind));
     ASSERT_EQ(customer->ReqGetConnectionInfo(1), 0);
     front.push("NtfCollectApiIndex");
-    ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo") && front.wait_requests("SetApiIndex", 3));
+    ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo") && front.wait_requests("SetApiIndex", inserts));
 
     std::set<View> by_tcp;
-    for (const Package& package : front.tcp().data()) by_tcp.insert(stock().find(package.id())->name);
+    for (const Package& package : front.tcp().data()) by_tcp.insert(dialect().find(package.id())->name);
     EXPECT_EQ(by_tcp, (std::set<View>{"ReqUserLogin", "ReqGetConnectionInfo", "ReqUserPasswordUpdate",
                                       "ReqTransferFund", "ReqInquiryBankAccountFund", "SetApiIndex"}));
-    EXPECT_EQ(peer.data().size(), 18u);
+    EXPECT_EQ(peer.data().size(), std::size(requests) - 4) << "all but the login and the three with a password";
 }
 
 TEST(UdpOffer, IsIgnoredInTheOtherModes) {
     for (const char mode : {'0', '2', 'x'}) {
-        TradingFront front;
+        Front front;
         Customer customer({.mode = mode});
         ASSERT_TRUE(customer.log_in(front));
         UdpPeer& peer = front.offer_udp();
@@ -240,7 +244,7 @@ TEST_F(Udp, AFlowThatItCarriesGoesOnAfterANewLogin) {
 TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
     UdpPeer* peer = &log_in_behind_an_offer();
     int id = 0;
-    for (const auto way : {TradingFront::Way::TCP, TradingFront::Way::UDP, TradingFront::Way::UDP}) {
+    for (const auto way : {Front::Way::TCP, Front::Way::UDP, Front::Way::UDP}) {
         // With more behind the offer in the flow that is being read.
         Gate gate(customer, "OnRspOrderAction");
         const Bytes answer = front.body("RspOrderAction", "");
@@ -248,7 +252,7 @@ TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
         ASSERT_TRUE(gate.wait_reached());
         UdpPeer* before = std::exchange(peer, &front.offer_udp(way));
         before->publish(DIALOG, answer);
-        const std::uint32_t count = way == TradingFront::Way::UDP ? 5 : 3;  // with the order's answer and the offer
+        const std::uint32_t count = way == Front::Way::UDP ? 5 : 3;  // with the order's answer and the offer
         const UdpControl all_stored{UdpControl::ACK, DIALOG, count};
         ASSERT_TRUE(hurry([&] { return std::ranges::count(before->controls(), all_stored) > 0; }));
         front.tcp().send_heartbeat();
