@@ -5,13 +5,15 @@
 #include <stdexcept>
 
 #include "demo/program.h"
+#include "front/group.h"
+#include "front/marketfront.h"
 #include "front/tradingfront.h"
 
 using namespace front;
 
 namespace {
 
-void tell(const char* what) { std::printf("    front | %s\n", what); }
+void tell(const char* what, const char* who = "front") { std::printf("%9s | %s\n", who, what); }
 
 Record await_request(const TradingFront& front, View request) {
     if (!front.wait_requests(request)) throw std::runtime_error("the front got no " + std::string(request));
@@ -65,18 +67,52 @@ void stocks() {
     if (front.requests("ReqOrderInsert").size() != 1) throw std::runtime_error("the order was sent twice");
 }
 
+void market_data() {
+    std::puts(
+        "3. Market data: a front sends only what has changed, a multicast group all. The program sees whole quotes.");
+    Record quote = market_record("MarketData", {{"ExchangeID", '1'}, {"SecurityID", "600000"}});
+
+    MarketFront front;
+    Program program = quotes_from_front(front.address(), 2);
+    program.says("subscribed to 600000");
+
+    tell("sends bid and ask");
+    quote.set({{"BidPrice1", 10.48}, {"AskPrice1", 10.49}});
+    front.push("RtnMarketData", slices(quote, {"MarketDataBase", "MarketDataBestPrice"}));
+    program.says("600000: bid 10.48, ask 10.49, last 0.00, volume 0");
+
+    tell("sends only the last trade");
+    quote.set({{"LastPrice", 10.49}, {"Volume", 300LL}});
+    front.push("RtnMarketData", slices(quote, {"MarketDataBase", "MarketDataLastMatch"}));
+    program.says("600000: bid 10.48, ask 10.49, last 10.49, volume 300");
+    program.ends();
+
+    const Group group;
+    tell("is on the loopback interface; the program starts again, and joins it", "group");
+    Program listener = quotes_from_group(group.address(), 2);
+    listener.says("subscribed to 600000");
+
+    tell("sends 600000, 600036 and 600000 again", "group");
+    group.send(datagram("MarketData", quote.set("AskPrice1", 10.50).bytes()));
+    group.send(datagram("MarketData", Record(quote).set("SecurityID", "600036").bytes()));
+    group.send(datagram("MarketData", quote.set({{"LastPrice", 10.50}, {"Volume", 800LL}}).bytes()));
+    listener.says("600000: bid 10.48, ask 10.50, last 10.49, volume 300");
+    listener.says("600000: bid 10.48, ask 10.50, last 10.50, volume 800");
+    listener.ends();
+}
+
 }  // namespace
 
 int main() {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     try {
-        for (const auto act : {stocks}) {
+        for (const auto act : {stocks, market_data}) {
             std::puts("");
             act();
         }
     } catch (const std::exception& failure) {
-        std::printf("\nThat did not go as told: %s.\n", failure.what());
+        std::printf("\nThat did not go as told: %s\n", failure.what());
         return 1;
     }
-    std::puts("\nAll went as told. To copy: examples/one_order.cpp.");
+    std::puts("\nAll went as told. To copy: examples/one_order.cpp and quotes.cpp.");
 }

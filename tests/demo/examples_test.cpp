@@ -5,6 +5,7 @@
 #include <memory>
 
 #include "demo/program.h"
+#include "front/marketfront.h"
 #include "front/tradingfront.h"
 
 using namespace front;
@@ -128,6 +129,27 @@ TEST(StockExample, CancelsAgainWhenTheCancelWasLostWithItsConnection) {
     program.says("order 1: 0 of 1000 traded, 1000 cancelled");
     program.says("fill T: 1 at 0.00");
     program.ends();
+}
+
+TEST(QuotesExample, SubscribesAgainAfterALoss) {
+    MarketFront front;
+    Program program = quotes_from_front(front.address(), 1);
+    program.says("subscribed to 600000");
+    front.tcp().cut();
+    program.says("connection lost: closed by the front");
+    program.says("subscribed to 600000");
+    EXPECT_EQ(front.codes("ReqSubMarketData"), (std::vector<std::string>{"1:600000", "1:600000"}));
+    front.push("RtnMarketData", {{"ExchangeID", '1'}, {"SecurityID", "600000"}, {"Volume", 5LL}});
+    program.says("600000: bid 0.00, ask 0.00, last 0.00, volume 5");
+    program.ends();
+}
+
+TEST(QuotesExample, FailsWhenTheSubscriptionIsRefused) {
+    MarketFront front;
+    front.set_error("ReqSubMarketData", {12, "no right"});
+    Program program = quotes_from_front(front.address(), 1);
+    program.says("subscription refused: error 12, no right");
+    program.ends(1);
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <fstream>
 #include <iterator>
 #include <sstream>
 #include <stdexcept>
@@ -35,7 +36,9 @@ Program::Program(const std::string& path, const std::string& arguments) {
     if (pipe2(ends, O_CLOEXEC) != 0) throw std::runtime_error("no pipe for " + path);
     process_ = fork();
     if (process_ == 0) {
-        if (dup2(ends[1], STDOUT_FILENO) >= 0 && chdir(folder_.path().c_str()) == 0) {
+        const int errors = creat(errors_path_.c_str(), 0600);
+        if (dup2(ends[1], STDOUT_FILENO) >= 0 && dup2(errors, STDERR_FILENO) >= 0 &&
+            chdir(folder_.path().c_str()) == 0) {
             execve(argv[0], argv.data(), environment.data());
         }
         _exit(127);
@@ -53,17 +56,23 @@ Program::~Program() {
 }
 
 void Program::says(const std::string& expected) {
-    if (next_line() != expected + '\n') throw std::runtime_error("the program should have said \"" + expected + '"');
+    if (next_line() != expected + '\n') fail("should have said \"" + expected + '"');
 }
 
 void Program::ends(int expected_status) {
-    if (!next_line().empty()) throw std::runtime_error("the program should have ended");
+    if (!next_line().empty()) fail("should have ended");
     int status = -1;
     waitpid(process_, &status, 0);
     process_ = 0;
     if (!WIFEXITED(status) || WEXITSTATUS(status) != expected_status) {
-        throw std::runtime_error("the program should have ended with status " + std::to_string(expected_status));
+        fail("should have ended with status " + std::to_string(expected_status));
     }
+}
+
+void Program::fail(const std::string& what) const {
+    std::ifstream file(errors_path_);
+    const std::string errors(std::istreambuf_iterator<char>(file), {});
+    throw std::runtime_error("the program " + what + (errors.empty() ? "" : "\nIts standard error:\n" + errors));
 }
 
 // Empty at the end of its output.
@@ -71,7 +80,7 @@ std::string Program::next_line() {
     std::string line;
     while (!line.ends_with('\n')) {
         pollfd watched{output_, POLLIN, 0};
-        if (poll(&watched, 1, PATIENCE_MS) != 1) throw std::runtime_error("the program has fallen silent");
+        if (poll(&watched, 1, PATIENCE_MS) != 1) fail("has fallen silent");
         char letter;
         if (read(output_, &letter, 1) != 1) break;
         line += letter;

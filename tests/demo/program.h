@@ -8,6 +8,7 @@
 
 /// An example program at work, as a customer starts it: in an empty folder, with its password in the environment.
 /// Whatever it does otherwise than expected throws std::runtime_error. If it still runs at the end, it is killed.
+/// Its standard error, where a login may list the host's interfaces, is shown only in that exception.
 class Program {
 public:
     /// `arguments` are separated by spaces.
@@ -22,13 +23,15 @@ public:
 
 private:
     std::string next_line();
+    [[noreturn]] void fail(const std::string& what) const;
 
     const TemporaryFolder folder_;
+    const std::string errors_path_ = folder_.path() + "/errors";
     pid_t process_ = 0;
     int output_ = -1;
 };
 
-// This front takes any codes, so the ones below mean nothing.
+// The scripted fronts take any codes, so the ones below mean nothing.
 
 inline Program one_order(const std::string& front) {
     return {EXAMPLES "/one_order",
@@ -36,4 +39,16 @@ inline Program one_order(const std::string& front) {
                 " --flow-path . --account 12345 --account-type 0 --investor 12345 --shareholder A123456789"
                 " --exchange 1 --security 600000 --direction 2 --price 10.5 --volume 1000"
                 " --price-type 3 --time-condition 4 --volume-condition 5 --cancel-flag 6"};
+}
+
+inline Program quotes(const std::string& source, int count) {
+    return {EXAMPLES "/quotes", source + " --exchange 1 --security 600000 --count " + std::to_string(count)};
+}
+
+inline Program quotes_from_front(const std::string& front, int count) {
+    return quotes("--front " + front + " --account 12345 --account-type 0", count);
+}
+
+inline Program quotes_from_group(const std::string& group, int count) {
+    return quotes("--group " + group + " --interface 127.0.0.1", count);
 }
