@@ -131,6 +131,17 @@ TEST(StockExample, CancelsAgainWhenTheCancelWasLostWithItsConnection) {
     program.ends();
 }
 
+TEST(StockExample, TakesAnOrderRefOfItsOwnInASecondRun) {
+    TradingFront front;
+    front.orders(TradingFront::Orders::FILL);
+    for (const std::string id : {"1", "2"}) {
+        Program program = one_order(front.address());
+        program.says("logged in");
+        program.says("order " + id + ": 0 of 1000 traded, 0 cancelled");
+        EXPECT_EQ(front.record(front.requests("ReqOrderInsert").back()).get("OrderRef"), std::stoi(id));
+    }
+}
+
 TEST(QuotesExample, SubscribesAgainAfterALoss) {
     MarketFront front;
     Program program = quotes_from_front(front.address(), 1);

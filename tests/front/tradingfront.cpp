@@ -1,5 +1,7 @@
 #include "front/tradingfront.h"
 
+#include <algorithm>
+
 #include "support/eventually.h"
 
 namespace front {
@@ -90,6 +92,7 @@ void TradingFront::answer(const Package& request) {
         record = Record(*handling.answer_layout).set("RequestID", record.get("RequestID"));
     } else if (kind == Message::INSERT) {
         record.set("OrderSysID", std::to_string(++order_count_));
+        login_.set("MaxOrderRef", std::max(login_.get("MaxOrderRef"), record.get("OrderRef")));
     }
     reply(request, root(handling.answer->id, record.leaf() + handling.info_leaf));
 

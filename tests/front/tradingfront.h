@@ -49,7 +49,7 @@ public:
     // How it answers.
 
     /// Members of later login answers. At first: "TradingDay" 20250102, "FrontID" 1, "SessionID" 100, "UserID"
-    /// trader, all limits 0. The flow counts are those of tcp().
+    /// trader, all limits 0. The flow counts are those of tcp(), and "MaxOrderRef" follows the orders.
     void set_login(Values values);
 
     /// Orders get the "OrderSysID" 1, 2, ... in any case.
