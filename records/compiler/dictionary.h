@@ -79,6 +79,8 @@ struct Record {
     int reserved = 0;  ///< The bytes behind the last known member of a partial record.
 
     std::string name() const;
+    /// What the names of a query's own types begin with: SearchOrderParam for VazuSearchOrderParam1Type.
+    std::string type_family() const { return "Search" + word + "Param"; }
 };
 
 /// One record file.

@@ -295,6 +295,7 @@ private:
     std::string public_structures() const {
         std::map<std::string, Form> used;
         Out body;
+        Out by_position;
         for (const Area& area : dictionary_.areas) {
             const std::vector<Structure> structures = public_structures_of(area);
             if (structures.empty()) continue;
@@ -304,6 +305,9 @@ private:
             for (const Structure& structure : structures) {
                 write_public_structure(body, structure);
                 for (const Member& m : structure.members()) used.emplace(m.type.name, m.type.form);
+                for (const Member& m : structure.record->members) {
+                    if (m.type.name.starts_with(structure.record->type_family())) write_typedef(by_position, m.type);
+                }
             }
         }
         used.erase("");
@@ -313,7 +317,11 @@ private:
         write_comment(out, dictionary_.public_comment, "//");
         out << "#pragma once\n" << open_namespace() << '\n';
         for (const auto& [name, form] : used) write_typedef(out, {name, form});
-        out << body.str() << "\n// Fails under #pragma pack, or with any other alignment than the natural one.\n";
+        out << body.str();
+        if (!by_position.view().empty()) {
+            out << "\n// Other names for the types of a query's members, by their position.\n" << by_position.view();
+        }
+        out << "\n// Fails under #pragma pack, or with any other alignment than the natural one.\n";
         for (const Area& area : dictionary_.areas) {
             for (const Structure& s : public_structures_of(area)) write_size_check(out, s.name, s.size());
         }

@@ -177,7 +177,7 @@ private:
         }
         for (Member& member : members) {
             if (member.name.empty()) throw Error(record.place, "name every member of a public filter");
-            if (member.type.name.starts_with("Search" + record.word + "Param")) member.type.name.clear();
+            if (member.type.name.starts_with(record.type_family())) member.type.name.clear();
             if (record.kind == Record::ROW && !dictionary_.mixed_case_results) member.name = upper_case(member.name);
         }
         check_names(record, members);
@@ -187,7 +187,7 @@ private:
     }
 
     void make_query_record(Record& record) const {
-        const std::string family = "Search" + record.word + "Param";
+        const std::string family = record.type_family();
         const std::string own_family = record.is_super ? "Search" + record.word + "SuperUserParam" : family;
         int position = 0;
         for (Member& member : record.members) {

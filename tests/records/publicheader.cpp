@@ -16,3 +16,6 @@ static_assert(offsetof(KELOSPAPI::CKELOVazuSPCondOrderField, InsertUserID) == 74
               "behind a wider text than the row's");
 static_assert(offsetof(KELOLEV1API::CKELOVazuRspUserLoginField, FrontID) == 36, "no request id before it");
 static_assert(std::is_same<decltype(KELOLEV1API::CKELOVazuMarketDataField::Volume), long long>::value, "for %lld");
+static_assert(std::is_same<KELOSTOCKAPI::VazuSearchOrderParam2Type, KELOSTOCKAPI::VazuInvestorIDType>::value &&
+                  std::is_same<KELOSPAPI::VazuSearchOrderParam1Type, KELOSPAPI::VazuInvestorIDType>::value,
+              "a customer may spell the type of a filter's member by its position");
