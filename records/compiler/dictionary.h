@@ -26,12 +26,14 @@ struct Form {
 struct Type {
     std::string name;  ///< Date for VazuDateType; empty for a bare form.
     Form form;
+    std::string remark = "";
 };
 
 struct Member {
     std::string name;
     Type type;
     bool is_key = false;
+    std::string remark;
 };
 
 /// A member list as it is written: `first`, the members of `base`, `more`.
@@ -41,6 +43,7 @@ struct MemberList {
         std::string name;  ///< Empty in a filter that gives only forms.
         std::string type;  ///< A type or a form; empty if the name tells it.
         bool is_key = false;
+        std::string remark = "";
     };
 
     std::vector<Item> first;
@@ -99,7 +102,7 @@ struct Dictionary {
     std::string public_prefix;
     Comment public_comment;
     bool mixed_case_results = false;
-    std::map<std::string, Form> types;
+    std::map<std::string, Type> types;
     std::map<std::string, MemberList::Item> member_types;
     std::deque<Area> areas;
 

@@ -57,9 +57,25 @@ struct Structure {
     int size() const { return has_record_layout() ? record->size : *record->own_public_size; }
 };
 
+/// What stands behind a member of a public structure.
+std::string remark_on(const Member& member) {
+    if (!member.is_key) return member.remark;
+    return member.remark.empty() ? "Key." : "Key. " + member.remark;
+}
+
 void open_structure(Out& out, const Structure& structure) {
+    std::size_t width = 0;
+    for (const Member& m : structure.members()) {
+        if (!remark_on(m).empty()) width = std::max(width, declaration(m.type, m.name).size());
+    }
     out << "struct " << structure.name << " {\n";
-    for (const Member& member : structure.members()) out << "    " << declaration(member.type, member.name) << ";\n";
+    for (const Member& member : structure.members()) {
+        const std::string text = declaration(member.type, member.name);
+        const std::string remark = structure.is_public ? remark_on(member) : "";
+        out << "    " << text << ';';
+        if (!remark.empty()) out << std::string(width - text.size(), ' ') << "  ///< " << remark;
+        out << '\n';
+    }
     if (structure.record->reserved > 0) out << "    char reserved[" << structure.record->reserved << "];\n";
 }
 
@@ -114,7 +130,7 @@ private:
 
     void write_types(Out& out) const {
         out << '\n';
-        for (const auto& [name, form] : dictionary_.types) write_typedef(out, {name, form});
+        for (const auto& [name, type] : dictionary_.types) write_typedef(out, type);
     }
 
     std::string types() const {
@@ -331,6 +347,9 @@ private:
 
     static void write_public_structure(Out& out, const Structure& structure) {
         const Record& record = *structure.record;
+        if (record.comment.empty() && record.kind != Record::FILTER) {
+            throw Error(record.place, "say in a comment above the statement what a " + structure.name + " is");
+        }
         out << '\n';
         if (record.kind == Record::FILTER) out << "/// The filter of ReqQry" << record.word << ".\n";
         write_comment(out, record.comment);

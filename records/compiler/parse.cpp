@@ -76,11 +76,14 @@ private:
         const std::optional<Form> form = Form::parse(std::string(in_.peek()));
         if (!form) in_.expected("char, char[N], int16, uint16, int32, int64 or double");
         in_.accept(form->word);
-        if (!dictionary_.types.emplace(name, *form).second) throw Error(place, "type " + name + " is given twice");
+        if (!dictionary_.types.emplace(name, Type{name, *form, in_.remark()}).second) {
+            throw Error(place, "type " + name + " is given twice");
+        }
     }
 
     void member_type() {
-        const MemberList::Item item{in_.place(), in_.name("the name of a member"), in_.name("its type")};
+        MemberList::Item item{in_.place(), in_.name("the name of a member"), in_.name("its type")};
+        item.remark = in_.remark();
         if (!dictionary_.member_types.emplace(item.name, item).second) {
             throw Error(item.place, "the type of member " + item.name + " is given twice");
         }
@@ -94,6 +97,7 @@ private:
             item.name = in_.name("the name of a member");
             if (in_.accept(":")) item.type = in_.word("a type or a form");
         }
+        item.remark = in_.remark();
         return item;
     }
 

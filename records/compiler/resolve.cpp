@@ -137,10 +137,12 @@ private:
         if (type == dictionary_.types.end()) {
             throw Error(item.place, "unknown type " + name + "; add it to 'types', or write " + item.name + ":TYPE");
         }
-        return {name, type->second};
+        return type->second;
     }
 
-    Member member_of(const MemberList::Item& item) const { return {item.name, type_of(item), item.is_key}; }
+    Member member_of(const MemberList::Item& item) const {
+        return {item.name, type_of(item), item.is_key, item.remark};
+    }
 
     void take_base(Record& record) {
         const MemberList& list = record.list;
@@ -169,6 +171,13 @@ private:
         for (const std::string& key : *record.list.keys) find_member(record, record.members, key)->is_key = true;
     }
 
+    /// What the dictionary says of the member's name or else of its type.
+    const std::string& usual_remark(const Member& member) const {
+        const auto usual = dictionary_.member_types.find(member.name);
+        const bool has_own = usual != dictionary_.member_types.end() && !usual->second.remark.empty();
+        return has_own ? usual->second.remark : member.type.remark;
+    }
+
     void make_public_members(Record& record) const {
         std::vector<Member>& members = record.public_members = record.members;
         if (!record.public_lacks.empty()) members.erase(find_member(record, members, record.public_lacks));
@@ -177,6 +186,8 @@ private:
         }
         for (Member& member : members) {
             if (member.name.empty()) throw Error(record.place, "name every member of a public filter");
+            if (member.remark.empty()) member.remark = usual_remark(member);
+            if (record.kind != Record::WIRE) member.is_key = false;
             if (member.type.name.starts_with(record.type_family())) member.type.name.clear();
             if (record.kind == Record::ROW && !dictionary_.mixed_case_results) member.name = upper_case(member.name);
         }
@@ -201,7 +212,7 @@ private:
                 // A super-user row numbers such types one lower; 'types' may give them another form.
                 member.type.name = own_family + std::to_string(std::atoi(&member.type.name[family.size()]) - 1);
                 const auto declared = dictionary_.types.find(member.type.name);
-                if (declared != dictionary_.types.end()) member.type.form = declared->second;
+                if (declared != dictionary_.types.end()) member.type.form = declared->second.form;
             }
         }
     }

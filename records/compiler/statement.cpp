@@ -14,13 +14,20 @@ bool is_letter(char c) { return std::isalpha(static_cast<unsigned char>(c)) != 0
 bool is_name_part(char c) { return std::isalnum(static_cast<unsigned char>(c)) != 0 || c == '_'; }
 bool is_mark(char c) { return c == '*' || c == ':' || c == '=' || c == '+'; }
 
-/// Words end at blanks; a mark is a word of its own.
-void append_words(Statement& statement, std::string_view text, int line) {
+/// `text` begins with the comment's mark.
+std::string comment_text(std::string_view text) { return std::string(text.substr(text.starts_with("# ") ? 2 : 1)); }
+
+/// Words end at blanks; a mark is a word of its own. A comment behind them belongs to the last.
+void append_words(Statement& statement, std::string_view whole_line, int line) {
+    const std::string_view text = whole_line.substr(0, whole_line.find('#'));
     for (std::size_t begin = 0, end; begin < text.size(); begin = end) {
         end = begin + 1;
         if (is_space(text[begin])) continue;
         while (!is_mark(text[begin]) && end < text.size() && !is_space(text[end]) && !is_mark(text[end])) ++end;
         statement.append(std::string(text.substr(begin, end - begin)), line);
+    }
+    if (text.size() < whole_line.size() && !std::all_of(text.begin(), text.end(), is_space)) {
+        statement.set_last_remark(comment_text(whole_line.substr(text.size())));
     }
 }
 
@@ -74,11 +81,11 @@ RecordFile read_statements(const std::string& path, const std::string& text) {
             if (file.statements.empty() && file.heading.empty()) file.heading = comment;
             comment.clear();
         } else if (line[0] == '#') {
-            comment.push_back(line.substr(line.starts_with("# ") ? 2 : 1));
+            comment.push_back(comment_text(line));
         } else {
             if (!is_space(line[0])) file.statements.emplace_back(path, std::exchange(comment, {}));
             if (file.statements.empty()) throw Error({path, number}, "an indented line needs a statement above it");
-            append_words(file.statements.back(), std::string_view(line).substr(0, line.find('#')), number);
+            append_words(file.statements.back(), line, number);
         }
     }
     return file;

@@ -27,10 +27,13 @@ using Comment = std::vector<std::string>;
 class Statement {
 public:
     Statement(std::string file, Comment comment) : file_(std::move(file)), comment_(std::move(comment)) {}
-    void append(std::string word, int line) { words_.push_back({std::move(word), line}); }
+    void append(std::string word, int line) { words_.push_back({std::move(word), line, ""}); }
+    void set_last_remark(std::string remark) { words_.back().remark = std::move(remark); }
 
     /// The comment directly above the statement.
     const Comment& comment() const { return comment_; }
+    /// The comment directly behind the word that was taken last.
+    const std::string& remark() const { return words_[next_ - 1].remark; }
     /// Where the next word stands, or the last one if none is left.
     Place place() const;
     bool done() const { return next_ == words_.size(); }
@@ -49,6 +52,7 @@ private:
     struct Word {
         std::string text;
         int line;
+        std::string remark;
     };
 
     std::string file_;

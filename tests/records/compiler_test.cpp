@@ -98,6 +98,7 @@ TEST(RecordCompiler, NamesFileAndLineOfAFault) {
          "a.records:3: error: Code is in the slice VazuBField already"},
         {"record A 1 1 Code\nrecord B 2 9 slice of A Code:Name",
          "a.records:2: error: VazuAField has no member Code of this type"},
+        {"record A 1 1 public Code", "a.records:1: error: say in a comment above the statement what a CKELOVazuAField"},
         {"record What 1 4 shared", "a.records:1: error: type Code must be int32"},
         {"record A 0x10000 1 Code", "a.records:1: error: expected a record id (0 to 65535), not '0x10000'"},
         {"record A 1", "a.records:1: error: expected a size in bytes"},
@@ -111,7 +112,7 @@ TEST(RecordCompiler, NamesFileAndLineOfAFault) {
     for (const auto& [text, expected] : cases) {
         std::string message = "no error";
         try {
-            compile({text});
+            generate(compile({text}), "records/test", "public.h");
         } catch (const Error& error) {
             message = error.what();
         }
@@ -121,7 +122,8 @@ TEST(RecordCompiler, NamesFileAndLineOfAFault) {
 
 TEST(RecordCompiler, AChangeLeavesTheTextsOfOtherAreasAsTheyWere) {
     const auto texts = [](const char* first) {
-        return generate(compile({first, "record B 2 9 public Name", "record C 3 1 = A"}), "records/test", "public.h");
+        return generate(compile({first, "# B.\nrecord B 2 9 public Name", "record C 3 1 = A"}), "records/test",
+                        "public.h");
     };
     const auto before = texts("record A 1 1 Code");
     std::string changed;
@@ -139,6 +141,48 @@ TEST(RecordCompiler, CarriesCommentsOfPublicRecordsIntoThePublicHeader) {
     EXPECT_NE(header.find("\n\n/// Open.\nstruct CKELOVazuAField {\n    VazuCodeType Code;\n};"), std::string::npos);
     EXPECT_EQ(header.find("Hidden"), std::string::npos);
     EXPECT_EQ(header.find("VazuNameType"), std::string::npos);
+}
+
+TEST(RecordCompiler, ShowsAMembersOwnCommentOrElseThatOfItsNameOrType) {
+    const Dictionary dictionary = compile({R"(
+types
+    Tag     char  # Of the type.
+members
+    Named   Tag   # Of the name.
+    Plain   Tag
+    Own     Tag   # Overruled.
+# A.
+record A 1 5 public
+  * Code
+    # Of nobody.
+  * Named
+    Plain
+    Own           # Its own.
+    Bare:char
+# A row.
+query B 1 public
+    filter 2  Code Named
+    row 5 = A
+)"});
+    const std::string header = generate(dictionary, "records/test", "public.h").at("public.h");
+    for (const char* expected : {R"(struct CKELOVazuAField {
+    VazuCodeType Code;  ///< Key.
+    VazuTagType Named;  ///< Key. Of the name.
+    VazuTagType Plain;  ///< Of the type.
+    VazuTagType Own;    ///< Its own.
+    char Bare;
+)",
+                                 // All members of a query are keys, which tells a customer nothing.
+                                 R"(struct CKELOVazuQryBField {
+    VazuCodeType Code;
+    VazuTagType Named;  ///< Of the name.
+)",
+                                 R"(struct CKELOVazuBField {
+    VazuCodeType CODE;
+    VazuTagType NAMED;  ///< Of the name.
+)"}) {
+        EXPECT_NE(header.find(expected), std::string::npos) << expected << "is not in\n" << header;
+    }
 }
 
 }  // namespace
