@@ -1,22 +1,11 @@
 #include "trading/customer.h"
 
-#include <algorithm>
-#include <thread>
 #include <utility>
 
 #include "base/clock.h"
 #include "surface.h"
 
 using namespace library;
-
-bool hurry(const std::function<bool()>& condition, std::chrono::seconds most) {
-    constexpr KeloBase::Micros STEP = 20 * KeloBase::MILLISECOND;
-    for (KeloBase::Micros added = 0; added < most.count() * KeloBase::SECOND && !condition(); added += STEP) {
-        KeloBase::Clock::advance(STEP);
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-    }
-    return eventually(condition);
-}
 
 class Customer::Listener final : public Spi {
 public:
@@ -108,62 +97,4 @@ int Customer::send_order(int request_id) {
     order.VolumeTotalOriginal = 100;
     order.OrderRef = request_id;
     return api_->ReqOrderInsert(&order, request_id);
-}
-
-void Customer::on_call(Hook hook) {
-    const std::lock_guard lock(mutex_);
-    hook_ = hook ? std::make_shared<Hook>(std::move(hook)) : nullptr;
-}
-
-void Customer::hear(const Call& call) {
-    std::unique_lock lock(mutex_);
-    calls_.push_back(call);
-    ++counts_[call.name];
-    const std::shared_ptr<Hook> hook = hook_;
-    lock.unlock();
-    if (hook) (*hook)(call);
-}
-
-std::vector<Call> Customer::calls(std::string_view name) const {
-    const std::lock_guard lock(mutex_);
-    std::vector<Call> found;
-    std::ranges::copy_if(calls_, std::back_inserter(found),
-                         [&](const Call& call) { return name.empty() || call.name == name; });
-    return found;
-}
-
-std::vector<std::string_view> Customer::names() const {
-    const std::lock_guard lock(mutex_);
-    std::vector<std::string_view> found;
-    for (const Call& call : calls_) found.push_back(call.name);
-    return found;
-}
-
-std::size_t Customer::count(std::string_view name) const {
-    const std::lock_guard lock(mutex_);
-    if (name.empty()) return calls_.size();
-    const auto found = counts_.find(name);
-    return found == counts_.end() ? 0 : found->second;
-}
-
-Call Customer::last(std::string_view name) const {
-    const std::lock_guard lock(mutex_);
-    for (auto call = calls_.rbegin(); call != calls_.rend(); ++call) {
-        if (name.empty() || call->name == name) return *call;
-    }
-    throw std::out_of_range("never heard: " + std::string(name));
-}
-
-void Customer::forget() {
-    const std::lock_guard lock(mutex_);
-    calls_.clear();
-    counts_.clear();
-}
-
-bool Customer::wait(std::string_view name, std::size_t number, std::chrono::milliseconds limit) const {
-    return eventually([&] { return count(name) >= number; }, limit);
-}
-
-bool Customer::wait_hurried(std::string_view name, std::size_t number) const {
-    return hurry([&] { return count(name) >= number; });
 }

@@ -12,9 +12,9 @@
 #include <numeric>
 
 #include "base/clock.h"
+#include "support/slots.h"
 #include "trading/customer.h"
 
-using Names = std::vector<std::string_view>;
 using Numbers = std::vector<int>;
 
 inline Numbers from_to(int first, int last) {
@@ -80,53 +80,10 @@ auto within_a_second(Steps steps) {
     }
 }
 
-/// Calls the entry of an object's virtual table, as a program does that was compiled long ago.
-template <class Result = int, class Object, class... Arguments>
-__attribute__((no_sanitize("undefined"))) Result call_slot(Object* object, std::size_t slot, Arguments... arguments) {
-    Result (**table)(Object*, Arguments...);
-    std::memcpy(&table, static_cast<void*>(object), sizeof table);
-    return table[slot](object, arguments...);
-}
-
 /// A request or a query by its slot.
 inline int request(Customer& customer, std::size_t slot, front::Bytes record, int request_id) {
     record.reserve(64);  // on the heap, and so aligned
     return call_slot(customer.api(), slot, static_cast<void*>(record.data()), request_id);
-}
-
-/// Holds the callback thread inside the first callback with this name, until `open` or the end of this object.
-class Gate {
-public:
-    Gate(Customer& customer, std::string_view name) {
-        customer.on_call([name, state = state_](const Call& call) {
-            if (call.name != name || state->reached.exchange(true)) return;
-            state->open.wait(false);
-        });
-    }
-    ~Gate() { open(); }
-
-    [[nodiscard]] bool wait_reached() const {
-        return eventually([this] { return state_->reached.load(); });
-    }
-
-    void open() {
-        state_->open = true;
-        state_->open.notify_all();
-    }
-
-private:
-    struct State {
-        std::atomic<bool> reached, open;
-    };
-    const std::shared_ptr<State> state_ = std::make_shared<State>();
-};
-
-/// Waits until the library has stored all that a server has sent, also while a callback is held. The server asks for
-/// the client's last package again, so that must be one that it can bear twice.
-[[nodiscard]] inline bool wait_stored(front::Server& server) {
-    const std::vector<front::Package> data = server.data();
-    server.ask(front::DIALOG, data.at(data.size() - 1).number - 1);
-    return server.wait_data(data.size() + 1);
 }
 
 inline front::Bytes position(std::string_view day, int count) {

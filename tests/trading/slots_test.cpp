@@ -1,19 +1,11 @@
 // Programs that are already compiled call by slot number, and are called by it.
 
-#include <bit>
-
 #include "surface.h"
 #include "trading/scene.h"
 
 namespace {
 
 using namespace library;
-
-/// A pointer to a virtual method holds its offset in the table, plus one.
-template <class Method>
-std::size_t slot_of(Method method) {
-    return (std::bit_cast<std::array<std::size_t, 2>>(method)[0] - 1) / sizeof(void*);
-}
 
 TEST(Slots, TheMethodsStandInTheirOrder) {
 #define METHOD(Name) slot_of(&Api::Name),

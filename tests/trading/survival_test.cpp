@@ -14,6 +14,8 @@
 
 #include "base/clock.h"
 #include "front/nameserver.h"
+#include "support/asleep.h"
+#include "support/process.h"
 #include "trading/scene.h"
 
 using namespace library;
@@ -43,12 +45,6 @@ bool reconnecting(Front& front, const std::function<bool()>& condition) {
         std::this_thread::sleep_for(500us);
         return false;
     });
-}
-
-bool is_asleep(pid_t thread) {
-    std::string status;
-    std::getline(std::ifstream("/proc/self/task/" + std::to_string(thread) + "/stat"), status);
-    return status.find(") S ") != status.npos;
 }
 
 // ---- Broken connections
@@ -488,13 +484,10 @@ TEST(Release, EndsEveryJoin) {
 }
 
 TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
-    const auto entries = [](const char* folder) {
-        return std::distance(std::filesystem::directory_iterator(folder), std::filesystem::directory_iterator());
-    };
     Front front;
     for (int number = 1; number <= 50; ++number) front.push("RtnOrder", {{"OrderRef", number}});
-    const auto threads = entries("/proc/self/task");
-    const auto descriptors = entries("/proc/self/fd");
+    const auto threads = thread_count();
+    const auto descriptors = descriptor_count();
 
     const TemporaryFolder folder;
     std::vector<int> heard;
@@ -507,8 +500,8 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
         std::ranges::copy(returns(customer), std::back_inserter(heard));
     }
     EXPECT_EQ(heard, from_to(1, 50));
-    EXPECT_TRUE(eventually([&] { return entries("/proc/self/task") == threads; }));
-    EXPECT_TRUE(eventually([&] { return entries("/proc/self/fd") == descriptors; }));
+    EXPECT_TRUE(eventually([&] { return thread_count() == threads; }));
+    EXPECT_TRUE(eventually([&] { return descriptor_count() == descriptors; }));
 }
 
 TEST(Release, SendsWhatWasAcceptedJustBefore) {

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <array>
+#include <bit>
+#include <cstddef>
+#include <cstring>
+
+/// A pointer to a virtual method holds its offset in the table, plus one.
+template <class Method>
+std::size_t slot_of(Method method) {
+    return (std::bit_cast<std::array<std::size_t, 2>>(method)[0] - 1) / sizeof(void*);
+}
+
+/// Calls the entry of an object's virtual table, as a program does that was compiled long ago.
+template <class Result = int, class Object, class... Arguments>
+__attribute__((no_sanitize("undefined"))) Result call_slot(Object* object, std::size_t slot, Arguments... arguments) {
+    Result (**table)(Object*, Arguments...);
+    std::memcpy(&table, static_cast<void*>(object), sizeof table);
+    return table[slot](object, arguments...);
+}
