@@ -5,10 +5,12 @@
 
 #include <future>
 
+#include "front/group.h"
 #include "front/tradingfront.h"
 #include "support/eventually.h"
 #include "traderapi.h"
 #include "utils/errorquery.h"
+#include "xmdapi.h"
 
 [[gnu::visibility("default")]] std::span<const ErrorText> library_error_texts() {
     static constexpr ErrorText TEXTS[] = {{260, '0', "the program's own"}};
@@ -45,6 +47,30 @@ std::string trader_error_text(void* factory) {
     return answered ? text.get() : "no answer";
 }
 
+/// Logs in to a group, and returns the text of the library's own answer.
+std::string market_data_error_text(void* factory) {
+    using namespace KELOLEV1API;
+    struct Program : CKELOVazuXMdSpi {
+        void OnRspUserLogin(CKELOVazuRspUserLoginField*, CKELOVazuRspInfoField* info, int) override {
+            text.set_value(info->ErrorMsg);
+        }
+
+        std::promise<std::string> text;
+    } program;
+
+    const front::Group group;
+    std::future<std::string> text = program.text.get_future();
+    CKELOVazuXMdApi* api = reinterpret_cast<decltype(&CKELOVazuXMdApi::CreateVazuXMdApi)>(factory)('2', '1');
+    api->RegisterSpi(&program);
+    api->RegisterMulticast(group.address().data(), std::string(front::LOOPBACK).data(), nullptr);
+    api->Init(nullptr);
+    CKELOVazuReqUserLoginField login{};
+    const bool answered = eventually([&] { return api->ReqUserLogin(&login, 1) == 0; }) &&
+                          text.wait_for(front::PATIENCE) == std::future_status::ready;
+    api->Release();
+    return answered ? text.get() : "no answer";
+}
+
 namespace Stock = KELOSTOCKAPI;
 
 const struct {
@@ -58,6 +84,8 @@ const struct {
                        Stock::CKELOVazuQryExchangeField, Stock::CKELOVazuExchangeField, Stock::CKELOVazuRspInfoField,
                        front::stock>,
      "ZEQ:\xD5\xD2\xB2\xBB\xB5\xBD\xB9\xC9\xB6\xAB\xD5\xCB\xBB\xA7"},
+    {XMDAPI_FILE, "_ZN11KELOLEV1API15CKELOVazuXMdApi16CreateVazuXMdApiERKcS2_", market_data_error_text,
+     "ZEQ:\xD5\xFD\xC8\xB7"},
 };
 
 TEST(SideBySide, EachLibraryKeepsItsOwnErrorTexts) {
