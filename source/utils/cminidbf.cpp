@@ -16,6 +16,7 @@ using KeloBase::bounded_text;
 namespace {
 
 constexpr std::size_t HEADER_SIZE = 32;
+constexpr std::size_t LONGEST_HEADER = UINT16_MAX;
 constexpr std::size_t DESCRIPTOR_SIZE = 32;
 constexpr char VERSION = 3;
 
@@ -41,7 +42,27 @@ struct FileCloser {
 
 bool CMiniDBF::open(const char* path) {
     close();
-    open_ = load(path) && read_header() && read_fields();
+    open_ = load(path, SIZE_MAX, true) && read_header() && read_table();
+    if (!open_) close();
+    return open_;
+}
+
+int CMiniDBF::get_head_size(const char* path, unsigned long& size) {
+    close();
+    if (!load(path, LONGEST_HEADER, true) || !read_header()) {
+        close();
+        return 0;
+    }
+    size = 0ul + header_.size + header_.record_width;
+    return 1;
+}
+
+int CMiniDBF::open_head(const char* path, unsigned long size) {
+    close();
+    if (load(path, std::min(size, limit_), false) && read_header()) {
+        header_.record_count = 1;
+        open_ = read_table();
+    }
     if (!open_) close();
     return open_;
 }
@@ -53,17 +74,18 @@ void CMiniDBF::close() {
     fields_.clear();
 }
 
-bool CMiniDBF::load(const char* path) {
+// Reads the first `wanted` bytes, or all that there are.
+bool CMiniDBF::load(const char* path, std::size_t wanted, bool refuses_large) {
     const std::unique_ptr<std::FILE, FileCloser> file(std::fopen(path, "rbe"));
     struct stat status;
     if (!file || fstat(fileno(file.get()), &status) != 0) return false;
 
     // The stated size is a first guess only: a pipe has none, and a file may grow.
-    auto size = static_cast<std::size_t>(status.st_size);
-    if (size <= limit_) file_.reserve(size);
+    std::size_t size = refuses_large ? static_cast<std::size_t>(status.st_size) : 0;
+    if (size <= limit_) file_.reserve(std::min(size, wanted));
     char piece[16384];
     while (size <= limit_) {
-        const std::size_t got = std::fread(piece, 1, sizeof piece, file.get());
+        const std::size_t got = std::fread(piece, 1, std::min(sizeof piece, wanted - file_.size()), file.get());
         if (got == 0) return !std::ferror(file.get());
         file_.append(piece, got);
         size = std::max(size, file_.size());
@@ -73,16 +95,20 @@ bool CMiniDBF::load(const char* path) {
 }
 
 bool CMiniDBF::read_header() {
-    if (file_.size() < HEADER_SIZE || file_[0] != VERSION) return false;
-    const std::uint64_t record_count = little_endian<std::uint32_t>(&file_[4]);
+    if (file_.size() < HEADER_SIZE) return false;
     header_ = {.year = static_cast<unsigned char>(file_[1]),
                .month = static_cast<unsigned char>(file_[2]),
                .day = static_cast<unsigned char>(file_[3]),
-               .record_count = static_cast<int>(record_count),
+               .record_count = static_cast<int>(little_endian<std::uint32_t>(&file_[4])),
                .size = little_endian<std::uint16_t>(&file_[8]),
                .record_width = little_endian<std::uint16_t>(&file_[10])};
-    return header_.size >= HEADER_SIZE && record_count < INT_MAX &&
-           header_.size + record_count * header_.record_width <= file_.size();
+    return header_.size >= HEADER_SIZE && header_.size <= file_.size();
+}
+
+bool CMiniDBF::read_table() {
+    const std::uint64_t record_count = static_cast<std::uint32_t>(header_.record_count);
+    return file_[0] == VERSION && record_count < INT_MAX &&
+           header_.size + record_count * header_.record_width <= file_.size() && read_fields();
 }
 
 bool CMiniDBF::read_fields() {

@@ -25,6 +25,15 @@ public:
     bool open(const char* path);
     void close();
 
+    /// Closes the table, and gives the bytes that a file's header and first record take, whatever its version. The date
+    /// and the record count can be read afterwards. 0 for a file that cannot be read, is too large or has no whole
+    /// header.
+    int get_head_size(const char* path, unsigned long& size);
+
+    /// Like `open`, from only the first `size` bytes of a file of any length. The table then has its first record
+    /// alone.
+    int open_head(const char* path, unsigned long size);
+
     /// The value as stored, blanks included, and empty for a deleted record; it lives until the next value is fetched.
     /// Null on failure, with a line on standard output that tells why. Memo fields cannot be read.
     const char* getField(const char* name, int record, unsigned short* length);
@@ -63,11 +72,12 @@ private:
         unsigned short size, record_width;
     };
 
-    bool load(const char* path);
+    bool load(const char* path, std::size_t wanted, bool refuses_large);
     bool read_header();
+    bool read_table();
     bool read_fields();
 
-    bool has_record(int record) const { return record >= 1 && record <= header_.record_count; }
+    bool has_record(int record) const { return open_ && record >= 1 && record <= header_.record_count; }
     const FieldDefine* readable_field(const char* name) const;
     const char* record_at(int record) const;
     std::string_view stored_value(const FieldDefine& field, int record) const;

@@ -176,3 +176,77 @@ TEST_F(MiniDbf, RefusesAFileBeyondItsLimit) {
     EXPECT_FALSE(open(file + "xx"));
     EXPECT_EQ(testing::internal::GetCapturedStdout(), "[ERROR] file too large. file_size = 398\n");
 }
+
+TEST_F(MiniDbf, OpensAHeadWithItsFirstRecordAlone) {
+    write("table.dbf", table_of({{"CODE", 'C', 4}, {"PRICE", 'N', 6}}, {" AA   10.50", " AB    7.25"}));
+    unsigned long size = 0;
+    ASSERT_EQ(table.get_head_size("table.dbf", size), 1);
+    EXPECT_EQ(size, 108u);
+
+    for (unsigned long given = 0; given < size; ++given) {
+        EXPECT_EQ(table.open_head("table.dbf", given), 0) << given;
+        EXPECT_EQ(table.isDeletedRecord(1), -1) << given;
+    }
+    for (const unsigned long given : {size, size + 11, ~0ul}) {
+        ASSERT_EQ(table.open_head("table.dbf", given), 1) << given;
+        EXPECT_EQ(table.getRecCount(), 1);
+        EXPECT_EQ(get("PRICE", 1), " 10.50");
+        EXPECT_EQ(get("PRICE", 2), "[ERROR]record no out of range\n");
+    }
+}
+
+TEST_F(MiniDbf, AHeadSizeLeavesCountAndDateButNoRecord) {
+    ASSERT_TRUE(open(securities()));
+    unsigned long size = 0;
+    ASSERT_EQ(table.get_head_size("table.dbf", size), 1);
+    EXPECT_EQ(std::tuple(table.getRecCount(), table.getYear(), table.getDay()), std::tuple(5, 2024, 29));
+    EXPECT_EQ(get("CODE", 1), "[ERROR]file not opened\n");
+    EXPECT_EQ(table.isDeletedRecord(3), -1);
+    EXPECT_EQ(table.getFieldWithDel("CODE", 3, nullptr, nullptr), nullptr);
+    EXPECT_EQ(table.seekField("CODE", 0, 0, "AA", 2), 0);
+    EXPECT_EQ(table.getFieldDefine("CODE"), nullptr);
+}
+
+TEST_F(MiniDbf, JudgesEachHeadByItsOwnFile) {
+    const std::string good = securities();
+    const auto changed = [&](std::size_t at, std::size_t size, std::size_t value) {
+        std::string file = good;
+        put(file, at, size, value);
+        return file;
+    };
+    constexpr unsigned long HEADER = 225, HEAD = HEADER + 34, NO_SIZE = 0;
+    const std::tuple<const char*, std::string, unsigned long, int> cases[] = {
+        {"whole", good, HEAD, 1},
+        {"empty", "", NO_SIZE, 0},
+        {"cut before the lengths' end", good.substr(0, 31), NO_SIZE, 0},
+        {"cut among the fields", good.substr(0, HEADER - 1), NO_SIZE, 0},
+        {"without records", changed(4, 4, 0).substr(0, HEADER) + '\x1a', HEAD, 0},
+        {"another version", changed(0, 1, 4), HEAD, 0},
+        {"a senseless count", changed(4, 4, 0xffffffff), HEAD, 1},
+        {"a header length under 32", changed(8, 2, 31), NO_SIZE, 0},
+        {"a header length beyond the file", changed(8, 2, 0x8000), NO_SIZE, 0},
+        {"a width beyond 15 bits", changed(10, 2, 0xffff), HEADER + 0xffff, 0},
+        {"fields outside the record", changed(10, 2, 33), HEAD - 1, 0},
+    };
+    for (const auto& [name, content, expected_size, opens] : cases) {
+        write("table.dbf", content);
+        unsigned long size = NO_SIZE;
+        EXPECT_EQ(table.get_head_size("table.dbf", size), expected_size != NO_SIZE) << name;
+        EXPECT_EQ(size, expected_size) << name;
+        EXPECT_EQ(table.open_head("table.dbf", 100'000), opens) << name;
+    }
+    unsigned long size = 0;
+    EXPECT_EQ(table.get_head_size("missing.dbf", size), 0);
+    EXPECT_EQ(table.open_head("missing.dbf", HEAD), 0);
+}
+
+TEST_F(MiniDbf, OpensTheHeadOfAFileBeyondItsLimit) {
+    write("table.dbf", securities());
+    CMiniDBF small(259);
+    unsigned long size = 0;
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(small.get_head_size("table.dbf", size), 0);
+    EXPECT_EQ(small.open_head("table.dbf", 1000), 1);
+    EXPECT_EQ(CMiniDBF(258).open_head("table.dbf", 1000), 0);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "[ERROR] file too large. file_size = 396\n");
+}
