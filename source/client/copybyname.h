@@ -21,7 +21,7 @@ struct CopyStep {
 };
 
 /// For every member of `To`, the member of `From` with the same name in any letter case. A member without one of the
-/// same form does not compile.
+/// same form does not compile; only a text may be wider than its source.
 template <class To, class From>
 consteval auto plan_copy() {
     const auto upper = [](char letter) { return letter >= 'a' && letter <= 'z' ? letter - 'a' + 'A' : letter; };
@@ -31,10 +31,10 @@ consteval auto plan_copy() {
         const RecordMember* from = std::ranges::find_if(RecordTraits<From>::members, [&](const RecordMember& member) {
             return std::ranges::equal(std::string_view(member.name), std::string_view(to.name), {}, upper, upper);
         });
-        if (from == std::end(RecordTraits<From>::members) || from->type != to.type || from->size != to.size) {
+        if (from == std::end(RecordTraits<From>::members) || from->type != to.type || from->size > to.size) {
             throw "a member has no source of the same name and form";
         }
-        *step++ = {from->offset, to.offset, to.size, to.type == MEMBER_STRING};
+        *step++ = {from->offset, to.offset, from->size, to.type == MEMBER_STRING};
     }
     return plan;
 }
