@@ -104,6 +104,7 @@ constinit const KeloBase::TraderProfile PROFILE{
     .status_unmeasured = '0',
     .zero_limit_lifts_window = true,
     .prints_interfaces = false,
+    .business_unit_from_investor = false,
     .dialog_routes = DIALOG_ROUTES,
     .private_routes = PRIVATE_ROUTES,
     .public_routes = PUBLIC_ROUTES,

@@ -5,6 +5,7 @@
 
 #include "base/kelosem.h"
 #include "client/clientsession.h"
+#include "trader/businessunit.h"
 #include "trader/ccommflux.h"
 #include "trader/traderprofile.h"
 
@@ -38,7 +39,7 @@ public:
         std::lock_guard lock(mutex_);
         if (!is_connected()) return REQUEST_NOT_READY;
         if (!window_.check_comm_flux(Clock::monotonic())) return REQUEST_OVER_LIMIT;
-        append_record(begin_request(QUERY_ID, request_id), QUERY_ID, filter);
+        set_business_unit<Filter>(append_record(begin_request(QUERY_ID, request_id), QUERY_ID, filter), profile_);
         writer_.commit_node();
         return REQUEST_STORED;
     }

@@ -7,21 +7,26 @@
 
 #include "client/requestid.h"
 #include "client/terminal.h"
+#include "trader/businessunit.h"
 #include "trader/qryapisession.h"
 #include "trader/userapisession.h"
 
 namespace KeloBase::requests {
 
 template <class Record>
-void append_request(VazuNode* root, const Record& record, int request_id) {
-    set_request_id<Record>(append_record(root, RecordTraits<Record>::id, record), request_id);
+char* append_request(VazuNode* root, const Record& record, int request_id) {
+    char* image = append_record(root, RecordTraits<Record>::id, record);
+    set_request_id<Record>(image, request_id);
+    return image;
 }
 
 template <class Record>
 int send(UserApiSession* session, std::uint16_t transaction_id, const RequestRule& rule, const Record* record,
          int request_id) {
     if (!session || !record) return REQUEST_NOT_READY;
-    return session->request(transaction_id, rule, [&](VazuNode* root) { append_request(root, *record, request_id); });
+    return session->request(transaction_id, rule, [&](VazuNode* root) {
+        set_business_unit<Record>(append_request(root, *record, request_id), session->get_profile());
+    });
 }
 
 template <class Filter>

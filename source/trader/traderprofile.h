@@ -88,6 +88,9 @@ struct TraderProfile {
     /// Whether the search for the MAC address tells of unusable interfaces on the console.
     bool prints_interfaces;
 
+    /// Whether requests and filters carry their `InvestorID` in `BusinessUnitID` too, in place of the customer's.
+    bool business_unit_from_investor;
+
     std::span<const Route> dialog_routes;
     std::span<const Route> private_routes;
     std::span<const Route> public_routes;

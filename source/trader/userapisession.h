@@ -29,6 +29,8 @@ public:
     UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile, Events events);
     ~UserApiSession() override;
 
+    const TraderProfile& get_profile() const { return profile_; }
+
     // ---- Requests
 
     /// Admits a request and, if it may go, lets `write(VazuNode* root)` append its record.
