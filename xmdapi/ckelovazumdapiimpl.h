@@ -112,6 +112,9 @@ private:
 
     KeloBase::FrontSession::Events events(int first_code) { return {&callback_reactor(), this, first_code}; }
     void create_group_sessions();
+    void register_named_fronts(const char* list) override {
+        if (!KeloBase::split(list, ',').empty()) register_front(list);
+    }
     void create_front_session(const KeloBase::Endpoint& front) override;
     void open_level1(KeloBase::VazuFlow* flow);
     int on_event(int code, void* param) override;

@@ -136,7 +136,7 @@ int Client::on_event(int code, void* param) {
         }
         break;
     case NEZO_EVENT_ANSWER:
-        if (const auto* answer = static_cast<const char*>(param); !split(answer, ',').empty()) register_front(answer);
+        register_named_fronts(static_cast<const char*>(param));
         use_first_front();
         break;
     case NEZO_EVENT_DONE: nezo_.reset(); break;

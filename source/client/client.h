@@ -37,7 +37,6 @@ protected:
 
     // ---- For the interface methods, on any thread
 
-    /// Also given a name server's answer.
     virtual void register_front(const char* list);
     void add_front(std::string_view address);
     void register_name_server(const char* list);
@@ -80,6 +79,9 @@ protected:
     std::optional<Endpoint> rotate_front(FrontSession& session) { return rotate(session, fronts_); }
 
     VazuNezoUserInfoField get_identity();
+
+    /// Takes a name server's answer.
+    virtual void register_named_fronts(const char* list) { register_front(list); }
 
     /// Once, when the first front is known.
     virtual void create_front_session(const Endpoint& front) = 0;
