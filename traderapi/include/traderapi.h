@@ -2,7 +2,9 @@
 //
 //     class Program : public KELOSTOCKAPI::CKELOVazuTraderSpi {
 //         void OnFrontConnected() override { api->ReqUserLogin(&login, 1); }
-//         void OnRspUserLogin(...) override { if (info->ErrorID == 0) api->ReqOrderInsert(&order, 2); }
+//         void OnRspUserLogin(...) override {         // comes again after every lost connection
+//             if (info->ErrorID == 0 && !sent) sent = api->ReqOrderInsert(&order, 2) == 0;
+//         }
 //         void OnRtnTrade(CKELOVazuTradeField* trade) override { ... }
 //     } program;
 //
