@@ -26,7 +26,7 @@ Record await_order(const TradingFront& front, View message) {
     return order.set({{"FrontID", 1}, {"SessionID", 100}, {"OrderSysID", "1"}});
 }
 
-void stocks() {
+void stock_order() {
     constexpr int POSITION_QUERY = 0x1043;
     const Layout position{"PositionRow", POSITION_QUERY + 1, 424, {{"SecurityID", 54, 31}, {"Position", 224, 4}}};
 
@@ -67,9 +67,27 @@ void stocks() {
     if (front.requests("ReqOrderInsert").size() != 1) throw std::runtime_error("the order was sent twice");
 }
 
-void market_data() {
-    std::puts(
-        "3. Market data: a front sends only what has changed, a multicast group all. The program sees whole quotes.");
+void option_order_with_combined_return() {
+    std::puts("2. Options: an order for 5 contracts is filled. One combined return is heard as order and as fill.");
+    TradingFront front(options());
+    Program program = option_order(front.address());
+    program.says("logged in");
+
+    Record order = await_order(front, "RtnOrderTrade");
+    tell("takes the order");
+    front.push("RtnOrderTrade", order.bytes());
+    program.says("order 1: 0 of 5 traded, 0 cancelled");
+
+    tell("fills it, and sends the order's new state and the fill as one message");
+    order.set({{"VolumeTraded", 5}, {"LastTradeID", "T2"}, {"LastTradePrice", 0.1245}, {"LastTradeVolume", 5}});
+    front.push("RtnOrderTrade", order.bytes());
+    program.says("order 1: 5 of 5 traded, 0 cancelled");
+    program.says("fill T2: 5 at 0.1245");
+    program.ends();
+}
+
+void quotes_from_front_and_group() {
+    std::puts("3. Market data: quotes grow from the slices that a front sends, and come whole from a multicast group.");
     Record quote = market_record("MarketData", {{"ExchangeID", '1'}, {"SecurityID", "600000"}});
 
     MarketFront front;
@@ -106,7 +124,7 @@ void market_data() {
 int main() {
     std::setvbuf(stdout, nullptr, _IOLBF, 0);
     try {
-        for (const auto act : {stocks, market_data}) {
+        for (const auto act : {stock_order, option_order_with_combined_return, quotes_from_front_and_group}) {
             std::puts("");
             act();
         }
@@ -114,5 +132,6 @@ int main() {
         std::printf("\nThat did not go as told: %s\n", failure.what());
         return 1;
     }
-    std::puts("\nAll went as told. To copy: examples/one_order.cpp and quotes.cpp.");
+    std::puts(
+        "\nAll went as told. The programs, to read and copy: examples/one_order.cpp, option_order.cpp and quotes.cpp.");
 }

@@ -110,7 +110,9 @@ TEST_P(OrderExample, SendsNothingWhenTheLoginIsRefused) {
     EXPECT_TRUE(front.requests("ReqOrderInsert").empty());
 }
 
-INSTANTIATE_TEST_SUITE_P(, OrderExample, testing::Values(Example{"Stocks", stock, one_order, 1000, "2.00"}),
+INSTANTIATE_TEST_SUITE_P(, OrderExample,
+                         testing::Values(Example{"Stocks", stock, one_order, 1000, "2.00"},
+                                         Example{"Options", options, option_order, 5, "2.0000"}),
                          testing::PrintToStringParamName());
 
 TEST(StockExample, CancelsAgainWhenTheCancelWasLostWithItsConnection) {

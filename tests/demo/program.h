@@ -41,6 +41,14 @@ inline Program one_order(const std::string& front) {
                 " --price-type 3 --time-condition 4 --volume-condition 5 --cancel-flag 6"};
 }
 
+inline Program option_order(const std::string& front) {
+    return {EXAMPLES "/option_order",
+            "--front " + front +
+                " --flow-path . --account 12345 --account-type 0 --investor 12345 --shareholder A123456789"
+                " --exchange 1 --security 10004567 --direction 2 --offset-flag 6 --hedge-flag 7 --price 0.125"
+                " --volume 5 --price-type 3 --time-condition 4 --volume-condition 5"};
+}
+
 inline Program quotes(const std::string& source, int count) {
     return {EXAMPLES "/quotes", source + " --exchange 1 --security 600000 --count " + std::to_string(count)};
 }
