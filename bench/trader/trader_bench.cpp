@@ -1,27 +1,45 @@
-// The shared library traderapi, as a customer uses it, beside the raw socket. Give section names to run only those.
+// A shared trader library, as a customer uses it, beside the raw socket: trader_bench measures traderapi, and
+// sptrader_bench sptraderapi. Give section names to run only those.
 
 #include <fcntl.h>
 
-#include <atomic>
-#include <cstring>
 #include <filesystem>
+#include <new>
 #include <set>
-#include <string>
 
+#include "customer.h"
 #include "front/tradingfront.h"
 #include "measure.h"
 #include "rawsocket.h"
 #include "support/eventually.h"
 #include "support/temporaryfolder.h"
-#include "traderapi.h"
 
-using namespace KELOSTOCKAPI;
 using namespace bench;
+using namespace std::chrono_literals;
+
+namespace {
+
+std::atomic<bool> counts_allocations;
+std::atomic<int> allocations;
+
+}  // namespace
+
+[[gnu::noinline]] void* operator new(std::size_t size) {
+    if (counts_allocations.load(std::memory_order_relaxed)) ++allocations;
+    if (void* memory = std::malloc(size ? size : 1)) return memory;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
+[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
 
 namespace {
 
 constexpr int MILLION = 1'000'000;
-constexpr int ORDER_QUERY = 0x1035;
+
+const Library& measured = MEASURED();
+const bool is_stock = &measured == &traderapi();
+
+const char* stock_goal(const char* goal) { return is_stock ? goal : ""; }
 
 std::set<pid_t> threads() {
     std::set<pid_t> ids;
@@ -31,125 +49,165 @@ std::set<pid_t> threads() {
     return ids;
 }
 
-CKELOVazuInputOrderField an_order() {
-    CKELOVazuInputOrderField order{};
-    order.ExchangeID = '1';
-    std::strcpy(order.InvestorID, "00012345");
-    std::strcpy(order.ShareholderID, "A123456789");
-    std::strcpy(order.SecurityID, "600000");
-    order.LimitPrice = 10.5;
-    order.VolumeTotalOriginal = 100;
-    return order;
-}
-
 /// Answers orders with bytes made beforehand, as the raw pair does, or not at all.
 struct Front : front::TradingFront {
-    Front(bool spin, bool answers) : TradingFront(front::stock(), {spin, SERVER_CPU}, {false, QUERY_SERVER_CPU}) {
+    enum Answers { NOT, AT_ONCE, NOTING_THE_TIME };
+
+    explicit Front(Answers answers, const Library& client = measured)
+        : TradingFront(client.dialect, {true, SERVER_CPU}, {false, QUERY_SERVER_CPU}), library(client) {
         tcp().record(false);
         query().tcp().record(false);
         on("ReqOrderInsert", [this, answers](const front::Package&) {
-            if (answers) tcp().publish(front::DIALOG, answer_body);
+            if (answers == NOTING_THE_TIME) arrived_at = now();
+            if (answers != NOT) tcp().publish(front::DIALOG, answer_body);
         });
     }
 
-    const front::Bytes request_body = body("ReqOrderInsert", front::bytes_of(an_order()));
-    const front::Bytes answer_body = body("RspOrderInsert", front::bytes_of(an_order()));
+    const Library& library;
+    const front::Bytes request_body = body("ReqOrderInsert", library.order);
+    const front::Bytes answer_body = body("RspOrderInsert", library.order);
+    alignas(64) std::atomic<double> arrived_at{0};
 };
 
-/// Logged in when constructed.
-class Customer : CKELOVazuTraderSpi {
+/// While it lives, standard error goes nowhere: an options login lists the host's interfaces there.
+class Quiet {
 public:
-    Customer(Front& front, bool spin)
-        : api(CKELOVazuTraderApi::CreateVazuTraderApi(folder_.path().c_str(), false, spin ? '2' : '0')) {
-        const std::set<pid_t> others = threads();
-        api->RegisterSpi(this);
-        api->RegisterFront(front.address().data());
-        api->SubscribePrivateTopic(RESUME_FROM_FILE);
-        api->SubscribePublicTopic(RESUME_FROM_FILE);
-        api->Init();
-        std::vector<int> cpus{QUERY_CPU, IO_CPU, CALLBACK_CPU};  // the threads start in the reverse order
-        for (pid_t thread : threads()) {
-            if (others.contains(thread)) continue;
-            pin(cpus.back(), thread);
-            cpus.pop_back();
-        }
-        require(eventually([this] { return logged_in_.load(); }), "login");
-        require(front.tcp().wait_subscribed(front::PRIVATE), "subscription");
-    }
-    ~Customer() override { api->Release(); }
-
-    void insert() { require(api->ReqOrderInsert(&order_, 1) == 0, "an order is accepted"); }
-
-    /// From the call to its callback.
-    double trip() {
-        const double start = now();
-        insert();
-        while (answered_at_ < start) __builtin_ia32_pause();
-        return answered_at_ - start;
-    }
-
-    void ask_orders() {
-        CKELOVazuQryOrderField all{};
-        require(api->ReqQryOrder(&all, 1) == 0, "a query is accepted");
-    }
+    Quiet() { dup2(front::Socket(open("/dev/null", O_WRONLY)).fd(), STDERR_FILENO); }
+    ~Quiet() { dup2(error_output_.fd(), STDERR_FILENO); }
 
 private:
-    void OnFrontConnected() override {
-        CKELOVazuReqUserLoginField login{};
-        api->ReqUserLogin(&login, 1);
-    }
-    void OnRspUserLogin(CKELOVazuRspUserLoginField*, CKELOVazuRspInfoField*, int) override { logged_in_ = true; }
-    void OnRspOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*, int) override { answered_at_ = now(); }
-    void OnRtnOrder(CKELOVazuOrderField*) override { count(); }
-    void OnRspQryOrder(CKELOVazuOrderField* row, CKELOVazuRspInfoField*, int, bool) override {
-        if (row) count();
-    }
-    void count() { heard.store(heard.load(std::memory_order_relaxed) + 1, std::memory_order_release); }
-
-    TemporaryFolder folder_;
-    CKELOVazuInputOrderField order_ = an_order();
-    std::atomic<bool> logged_in_{false};
-    alignas(64) std::atomic<double> answered_at_{0};
-
-public:
-    alignas(64) std::atomic<int> heard{0};  ///< returns and rows
-    alignas(64) CKELOVazuTraderApi* const api;
+    const front::Socket error_output_{dup(STDERR_FILENO)};
 };
 
+std::unique_ptr<Customer> log_in(Front& front, char mode) {
+    std::optional<Quiet> quiet(std::in_place);
+    const std::set<pid_t> others = threads();
+    std::unique_ptr<Customer> customer = front.library.start(front.address(), mode);
+    std::vector<int> cpus{QUERY_CPU, IO_CPU, CALLBACK_CPU};  // the threads start in the reverse order
+    for (pid_t thread : threads()) {
+        if (others.contains(thread)) continue;
+        pin(cpus.back(), thread);
+        cpus.pop_back();
+    }
+    const bool logged_in = eventually([&] { return customer->logged_in.load(); });
+    quiet.reset();
+    require(logged_in && front.tcp().wait_subscribed(front::PRIVATE), "login");
+    return customer;
+}
+
+/// From `start` to the first answer after it.
+double await(const std::atomic<double>& answered_at, double start) {
+    while (answered_at < start) __builtin_ia32_pause();
+    return answered_at - start;
+}
+
+double trip(Customer& customer) {
+    const double start = now();
+    customer.insert();
+    return await(customer.answered_at, start);
+}
+
 void memory() {
-    Front front(false, true);
+    Front front(Front::NOT);
     const double before = resident_kib();
-    Customer customer(front, false);
+    const auto customer = log_in(front, '0');
     print("resident after login", resident_kib() - before, "KiB", "< 4096");
 }
 
-void round_trips(const Rhythm& rhythm, const char* p50_goal, const char* p99_goal) {
+void spinning() {
     Samples ours;
     Samples raw;
-    for (int round = 0; round < rhythm.rounds; ++round) {
-        std::optional<Front> front(std::in_place, rhythm.spin, true);
+    for (int round = 0; round < SPINNING.rounds; ++round) {
+        std::optional<Front> front(std::in_place, Front::AT_ONCE);
         const std::size_t request_size = front::HEADER_SIZE + front->request_body.size();
         const std::size_t answer_size = front::HEADER_SIZE + front->answer_body.size();
         {
-            Customer customer(*front, rhythm.spin);
-            rhythm.play(ours, [&] { return customer.trip(); });
+            const auto customer = log_in(*front, '2');
+            SPINNING.play(ours, [&] { return trip(*customer); });
         }
         front.reset();
-        raw_ping_pong(rhythm, request_size, answer_size, raw);
+        raw_ping_pong(SPINNING, request_size, answer_size, raw);
     }
-    compare_round_trips(ours, raw, p50_goal, p99_goal);
+    compare_round_trips(ours, raw, "<= 1.25", "<= 1.5");
+}
+
+/// The times of orders that are sent once a millisecond, so that every thread that may sleep does.
+struct SlowOrders {
+    Samples call, to_front, round_trip;
+
+    template <class Send>
+    void play(const Front& front, const std::atomic<double>& answered_at, Send send) {
+        for (int i = -20; i < 200; ++i) {
+            std::this_thread::sleep_for(1ms);
+            const double start = now();
+            send();
+            const double returned_at = now();
+            const double time = await(answered_at, start);
+            if (i < 0) continue;
+            call.add(returned_at - start);
+            to_front.add(front.arrived_at - start);
+            round_trip.add(time);
+        }
+    }
+};
+
+/// The least that a client with callbacks can do: the caller sends, and a second thread sleeps on the socket.
+void play_raw_client(SlowOrders& times) {
+    Front front(Front::NOTING_THE_TIME);
+    front.tcp().ask_on_accept(false);
+    front.tcp().heartbeats(false);
+    RawSocket client = RawSocket::connect(front.port(), false);
+    client.send(front::subscribe_request(front::DIALOG, 0));
+
+    std::atomic<double> answered_at{0};
+    const std::jthread reader([&] {
+        pin(IO_CPU);
+        while (client.receive(front::HEADER_SIZE + front.answer_body.size())) answered_at = now();
+    });
+    front::Bytes request = front::package(front::DIALOG, 0, front.request_body);
+    std::uint32_t number = 0;
+    times.play(front, answered_at, [&] {
+        front::put(request, 4, ++number);
+        client.send(request);
+    });
+    front.tcp().cut();
+}
+
+void sleeping() {
+    SlowOrders ours;
+    SlowOrders raw;
+    for (int round = 0; round < 10; ++round) {
+        play_raw_client(raw);
+        Front front(Front::NOTING_THE_TIME);
+        const auto customer = log_in(front, '0');
+        ours.play(front, customer->answered_at, [&] { customer->insert(); });
+    }
+    compare("the call, p50", ours.call.percentile(50), raw.call.percentile(50));
+    compare("until the front has the order, p50", ours.to_front.percentile(50), raw.to_front.percentile(50), "<= 1.2");
+    compare("round trip, p50", ours.round_trip.percentile(50), raw.round_trip.percentile(50), "<= 1.2");
+    compare("round trip, p99", ours.round_trip.percentile(99), raw.round_trip.percentile(99));
+}
+
+void time_calls(const Library& library, Samples& times) {
+    Front front(Front::NOT, library);
+    const auto customer = log_in(front, '2');
+    for (int i = 0; i < MILLION; ++i) {
+        const double start = now();
+        customer->insert();
+        times.add(now() - start);
+    }
 }
 
 void calls() {
-    Front front(true, false);
-    Customer customer(front, true);
-    Samples times(MILLION);
-    for (int i = 0; i < MILLION; ++i) {
-        const double start = now();
-        customer.insert();
-        times.add(now() - start);
+    constexpr int ROUNDS = 3;
+    Samples times(ROUNDS * MILLION);
+    Samples stock(ROUNDS * MILLION);
+    for (int round = 0; round < ROUNDS; ++round) {
+        time_calls(measured, times);
+        if (!is_stock) time_calls(traderapi(), stock);
     }
-    print("a million in a row, p50", times.percentile(50), "us", "< 0.3");
+    print("a million in a row, p50", times.percentile(50), "us", stock_goal("< 0.3"));
+    if (!is_stock) compare("against the stock call", times.percentile(50), stock.percentile(50), "<= 1.3");
     print("p99.9", times.percentile(99.9), "us", "< 5");
     print("longest, interrupts included", times.percentile(100), "us");
 }
@@ -159,27 +217,27 @@ void orders() {
     Samples sent;
     Samples raw;
     for (int round = 0; round < 5; ++round) {
-        Front front(true, false);
+        Front front(Front::NOT);
         raw.add(raw_stream(front.tcp(), front.request_body, MILLION));
-        Customer customer(front, true);
+        const auto customer = log_in(front, '2');
         const std::size_t goal = front.tcp().data_count() + MILLION;
         const double start = now();
-        for (int i = 0; i < MILLION; ++i) customer.insert();
+        for (int i = 0; i < MILLION; ++i) customer->insert();
         stored.add(MILLION / (now() - start));
         while (front.tcp().data_count() < goal) continue;
         sent.add(MILLION / (now() - start));
     }
-    print("stored, best of five", stored.percentile(100), "M/s", ">= 1.5");
+    print("stored, best of five", stored.percentile(100), "M/s", stock_goal(">= 1.5"));
     print("arrived, best of five", sent.percentile(100), "M/s");
-    print("against the raw socket", sent.percentile(100) / raw.percentile(100), "x", ">= 1");
+    print("against the raw socket", sent.percentile(100) / raw.percentile(100), "x", stock_goal(">= 1"));
 }
 
-/// Millions a second of `count` packages that `server` holds back, once they are let go.
-double let_go(front::Server& server, Customer& customer, int count) {
-    const int goal = customer.heard + count;
+/// Millions a second of `count` packages that `server` holds back, once they are let go. Each adds one to `heard`.
+double let_go(front::Server& server, const std::atomic<int>& heard, int count) {
+    const int goal = heard + count;
     const double start = now();
     server.mute(false);
-    while (customer.heard < goal) std::this_thread::sleep_for(std::chrono::microseconds(200));
+    while (heard < goal) std::this_thread::sleep_for(200us);
     return count / (now() - start);
 }
 
@@ -195,52 +253,81 @@ double raw_positions(int count) {
     return rate;
 }
 
-void returns() {
+void stream_returns(const char* what, front::View message, front::Values values, std::atomic<int> Customer::*heard,
+                    const char* goal) {
     constexpr int COUNT = 300'000;
     Samples rates;
     Samples raw;
     for (int round = 0; round < 5; ++round) {
         raw.add(raw_positions(COUNT));
-        Front front(true, false);
-        Customer customer(front, true);
-        const front::Bytes body = front.body("RtnOrder", front.record("RtnOrder").set("OrderStatus", '2').bytes());
+        Front front(Front::NOT);
+        const auto customer = log_in(front, '2');
+        const front::Bytes body = front.body(message, front.record(message).set(values).bytes());
         front.tcp().mute(true);
         for (int i = 0; i < COUNT; ++i) front.tcp().publish(front::PRIVATE, body);
-        rates.add(let_go(front.tcp(), customer, COUNT));
+        rates.add(let_go(front.tcp(), *customer.*heard, COUNT));
     }
-    print("into callbacks and the file, best of five", rates.percentile(100), "M/s", ">= 0.7");
-    print("against bare writes of the position", rates.percentile(100) / raw.percentile(100), "x");
+    print(what, rates.percentile(100), "M/s");
+    print("against bare writes of the position", rates.percentile(100) / raw.percentile(100), "x", goal);
 }
 
+void returns() {
+    stream_returns("into callbacks and the file, best of five", "RtnOrder", {{"OrderStatus", '2'}}, &Customer::heard,
+                   ">= 0.75");
+    if (is_stock) return;
+    stream_returns("combined ones with a trade, best of five", "RtnOrderTrade",
+                   {{"OrderStatus", '2'}, {"LastTradeID", "1"}}, &Customer::trades, ">= 0.65");
+}
+
+constexpr int ROWS = 100'000;
+
 /// Has the front make the answer to an order query, and hold it back.
-void prepare_rows(Front& front, Customer& customer, int count) {
-    const front::Bytes row = front::Bytes(6, '7') + front::zeros(sizeof(CKELOVazuOrderField) - 6);
-    front.query().set_rows(ORDER_QUERY, std::vector<front::Bytes>(static_cast<std::size_t>(count), row));
+void prepare_rows(Front& front, Customer& customer) {
+    const front::Record row(front.library.dialect.layout("OrderRow"), "777777");
+    front.query().set_rows(front.library.order_query, std::vector<front::Bytes>(ROWS, row.bytes()));
     front.query().tcp().mute(true);
     customer.ask_orders();
-    require(eventually([&] { return front.query().tcp().unsent() > row.size() * static_cast<std::size_t>(count); }),
-            "rows");
+    require(eventually([&] { return front.query().tcp().unsent() > row.bytes().size() * ROWS; }), "rows");
+}
+
+struct RowRate {
+    double best;
+    double allocations_a_row;  ///< The front's included.
+};
+
+RowRate stream_rows(const Library& library) {
+    constexpr int ROUNDS = 5;
+    Front front(Front::NOT, library);
+    const auto customer = log_in(front, '2');
+    Samples rates(ROUNDS);
+    allocations = 0;
+    for (int round = 0; round < ROUNDS; ++round) {
+        prepare_rows(front, *customer);
+        counts_allocations = true;
+        rates.add(let_go(front.query().tcp(), customer->heard, ROWS));
+        counts_allocations = false;
+    }
+    return {rates.percentile(100), static_cast<double>(allocations) / (ROUNDS * ROWS)};
 }
 
 void rows() {
-    constexpr int COUNT = 100'000;
-    Front front(true, true);
-    Customer customer(front, true);
-    Samples rates;
+    const RowRate rate = stream_rows(measured);
+    print("into callbacks, best of five", rate.best, "M/s", stock_goal(">= 1"));
+    if (!is_stock) print("against the stock rate", rate.best / stream_rows(traderapi()).best, "x", ">= 0.6");
+    print("allocations a row", rate.allocations_a_row, "", "none");
+
+    Front front(Front::AT_ONCE);
+    const auto customer = log_in(front, '2');
     Samples alone;
     Samples beside;
     for (int round = 0; round < 5; ++round) {
-        prepare_rows(front, customer, COUNT);
-        rates.add(let_go(front.query().tcp(), customer, COUNT));
-
-        prepare_rows(front, customer, COUNT);
-        SPINNING.play(alone, [&] { return customer.trip(); });
-        const int goal = customer.heard + COUNT;
+        prepare_rows(front, *customer);
+        SPINNING.play(alone, [&] { return trip(*customer); });
+        const int goal = customer->heard + ROWS;
         front.query().tcp().mute(false);
-        while (customer.heard < goal) beside.add(customer.trip());
+        while (customer->heard < goal) beside.add(trip(*customer));
     }
-    print("into callbacks, best of five", rates.percentile(100), "M/s", ">= 1");
-    compare("order to answer beside them, p50", beside.percentile(50), alone.percentile(50), "<= 1.2");
+    compare("order to answer beside them, p50", beside.percentile(50), alone.percentile(50), stock_goal("<= 1.2"));
 }
 
 }  // namespace
@@ -249,8 +336,8 @@ int main(int argc, char** argv) {
     return run_sections(argc, argv,
                         {
                             {"memory", memory},
-                            {"spinning", [] { round_trips(SPINNING, "<= 1.25", "<= 1.5"); }},
-                            {"sleeping", [] { round_trips(SLEEPING, "<= 1.5", ""); }},
+                            {"spinning", spinning},
+                            {"sleeping", sleeping},
                             {"calls", calls},
                             {"orders", orders},
                             {"returns", returns},
