@@ -3,22 +3,13 @@
 #include <algorithm>
 #include <array>
 #include <cstddef>
-#include <cstdint>
 #include <cstring>
 #include <iterator>
-#include <span>
 #include <string_view>
 
 #include "protocol/recordtraits.h"
 
 namespace KeloBase {
-
-struct CopyStep {
-    std::uint16_t from;
-    std::uint16_t to;
-    std::uint16_t size;
-    bool is_text;
-};
 
 /// For every member of `To`, the member of `From` with the same name in any letter case. A member without one of the
 /// same form does not compile; only a text may be wider than its source.
@@ -39,20 +30,11 @@ consteval auto plan_copy() {
     return plan;
 }
 
-/// `to` must be zeroed; texts are copied up to their end, and stay terminated.
-inline void run_copy(std::span<const CopyStep> plan, char* to, const char* from) {
-    for (const CopyStep& step : plan) {
-        const std::size_t size = step.is_text ? strnlen(from + step.from, step.size - 1u) : step.size;
-        std::memcpy(to + step.to, from + step.from, size);
-    }
-}
-
 /// Fills `to` member by member; gaps and the bytes behind a text's end become zero.
 template <class To, class From>
 void copy_by_name(To& to, const From& from) {
     static constexpr auto PLAN = plan_copy<To, From>();
-    std::memset(&to, 0, sizeof to);
-    run_copy(PLAN, reinterpret_cast<char*>(&to), reinterpret_cast<const char*>(&from));
+    run_copy<To, From, PLAN>(reinterpret_cast<char*>(&to), reinterpret_cast<const char*>(&from));
 }
 
 /// The other way: every member of a `Part`, whose image need not be aligned, goes as it is into the member of `whole`

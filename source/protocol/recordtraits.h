@@ -1,5 +1,8 @@
 #pragma once
 
+#include <algorithm>
+#include <array>
+#include <bit>
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
@@ -54,92 +57,71 @@ inline void terminate_texts(Record& record) {
     });
 }
 
-namespace detail {
-
-template <class Record>
-inline void copy_by_members(char* to, const char* from) {
-    std::memset(to, 0, sizeof(Record));
-    for_each_member<Record>([to, from]<std::size_t I>() {
-        constexpr RecordMember member = RecordTraits<Record>::members[I];
-        std::size_t size = member.size;
-        if constexpr (member.type == MEMBER_STRING) size = strnlen(from + member.offset, member.size - 1u);
-        std::memcpy(to + member.offset, from + member.offset, size);
-    });
-}
-
-#ifdef __SSE2__
-
-/// What the bytes of a record are, in blocks of 16 with one bit a byte.
-template <class Record>
-struct ByteRoles {
-    struct Block {
-        std::uint16_t value, text, text_first, text_last;
-    };
-    Block blocks[(sizeof(Record) + 15) / 16] = {};
-
-    constexpr ByteRoles() {
-        for (const RecordMember& member : RecordTraits<Record>::members) {
-            const bool is_text = member.type == MEMBER_STRING;
-            for (unsigned i = 0, byte = member.offset; i < member.size; ++i, ++byte) {
-                Block& block = blocks[byte / 16];
-                const auto bit = static_cast<std::uint16_t>(1u << byte % 16);
-                (is_text ? block.text : block.value) |= bit;
-                if (is_text && i == 0) block.text_first |= bit;
-                if (is_text && i + 1 == member.size) block.text_last |= bit;
-            }
-        }
-    }
+/// How one member gets from a structure into another.
+struct CopyStep {
+    std::uint16_t from;
+    std::uint16_t to;
+    std::uint16_t size;
+    bool is_text;
 };
 
-/// Zeroes every byte whose bit in the low 16 of `keep` is clear.
-inline __m128i keep_bytes(__m128i bytes, unsigned keep) {
-    __m128i spread = _mm_cvtsi32_si128(static_cast<int>(keep));
-    spread = _mm_unpacklo_epi8(spread, spread);
-    spread = _mm_unpacklo_epi16(spread, spread);
-    spread = _mm_unpacklo_epi32(spread, spread);
-    const __m128i bits = _mm_set1_epi64x(static_cast<long long>(0x8040201008040201));
-    return _mm_and_si128(bytes, _mm_cmpeq_epi8(_mm_and_si128(spread, bits), bits));
-}
+namespace detail {
 
-/// One pass without a branch on the data. Take the bits of all bytes at which a text ends (its zeros and its last byte)
-/// as one long number and subtract the bits at which texts begin: the borrows set just the bits of their characters.
-template <class Record>
-inline void copy_by_blocks(char* to, const char* from) {
-    static constexpr ByteRoles<Record> roles;
-    constexpr std::size_t count = std::size(roles.blocks);
-    unsigned borrow = 0;
-    unsigned kept_before = 0;
-#pragma GCC unroll 20
-    for (std::size_t i = 0; i < count; ++i) {
-        const auto block = roles.blocks[i];
-        // A last block that is not whole steps back into the one before it.
-        const std::size_t back = 16 * i + 16 > sizeof(Record) ? 16 * i + 16 - sizeof(Record) : 0;
-        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + 16 * i - back));
-        const auto zeros = static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_setzero_si128())));
-        const unsigned ends = (zeros >> back & block.text) | block.text_last;
-        const unsigned difference = ends - block.text_first - borrow;
-        borrow = difference >> 31;
-        const unsigned keep = (difference & ~ends & block.text) | block.value;
-        _mm_storeu_si128(reinterpret_cast<__m128i*>(to + 16 * i - back),
-                         keep_bytes(bytes, back ? keep << back | kept_before >> (16 - back) : keep));
-        kept_before = keep;
+/// Copies a text of at most `Length` characters over zeros, and looks no further than its end: long texts are mostly
+/// empty. `Room` bytes may be read, and those behind the text zeroed again.
+template <std::size_t Length, std::size_t Room>
+[[gnu::always_inline]] inline void copy_text(char* to, const char* from) {
+#ifdef __SSE2__
+    if constexpr (Room >= (Length + 15) / 16 * 16) {
+        static constexpr std::int32_t ONES_THEN_ZEROS[8] = {-1, -1, -1, -1};
+        const char* const ones_end = reinterpret_cast<const char*>(ONES_THEN_ZEROS) + 16;
+        for (std::size_t at = 0; at < Length; at += 16) {
+            const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(from + at));
+            const auto zeros = static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(bytes, _mm_setzero_si128())));
+            const int kept = std::countr_zero(zeros | 1u << std::min<std::size_t>(Length - at, 16));
+            const __m128i mask = _mm_loadu_si128(reinterpret_cast<const __m128i*>(ones_end - kept));
+            _mm_storeu_si128(reinterpret_cast<__m128i*>(to + at), _mm_and_si128(bytes, mask));
+            if (kept < 16) break;
+        }
+        return;
     }
-}
-
 #endif
+    for (std::size_t i = 0; i < Length && from[i] != '\0'; ++i) to[i] = from[i];
+}
 
 }  // namespace detail
 
-/// Writes the wire image of `record` to `image`, which need not be aligned: gaps and the bytes behind a text's end are
-/// zero, and a text has at most its member's size minus one.
+/// Writes a `To` from a `From`, neither of which need be aligned, by a constant plan with a step for each member of
+/// `To`, in its order. Gaps and the bytes behind a text's end are zero, and a text has at most its source's size minus
+/// one.
+template <class To, class From, const auto& Plan>
+inline void run_copy(char* to, const char* from) {
+    // Not one memset: at these sizes the instruction that the compiler picks for it takes longer than all the rest.
+#pragma GCC unroll 128
+    for (std::size_t at = 0; at < sizeof(To); at += 16)
+        std::memset(to + at, 0, std::min<std::size_t>(16, sizeof(To) - at));
+    for_each_member<To>([to, from]<std::size_t I>() {
+        constexpr CopyStep STEP = Plan[I];
+        if constexpr (STEP.is_text) {
+            constexpr std::size_t ROOM = std::min(sizeof(To) - STEP.to, sizeof(From) - STEP.from);
+            detail::copy_text<STEP.size - 1u, ROOM>(to + STEP.to, from + STEP.from);
+        } else {
+            std::memcpy(to + STEP.to, from + STEP.from, STEP.size);
+        }
+    });
+}
+
+/// Writes the wire image of `record` to `image`, as `run_copy` does.
 template <class Record>
 inline void copy_record(void* image, const Record& record) {
-    char* to = static_cast<char*>(image);
-    const char* from = reinterpret_cast<const char*>(&record);
-#ifdef __SSE2__
-    if constexpr (sizeof(Record) >= 16) return detail::copy_by_blocks<Record>(to, from);
-#endif
-    detail::copy_by_members<Record>(to, from);
+    static constexpr auto PLAN = [] {
+        std::array<CopyStep, std::size(RecordTraits<Record>::members)> plan{};
+        std::ranges::transform(RecordTraits<Record>::members, plan.begin(), [](const RecordMember& member) {
+            return CopyStep{member.offset, member.offset, member.size, member.type == MEMBER_STRING};
+        });
+        return plan;
+    }();
+    run_copy<Record, Record, PLAN>(static_cast<char*>(image), reinterpret_cast<const char*>(&record));
 }
 
 }  // namespace KeloBase

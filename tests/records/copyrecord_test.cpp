@@ -5,6 +5,7 @@
 #include <random>
 #include <string>
 
+#include "records/options/traits.h"
 #include "records/shared/layouts.h"
 #include "records/stock/traits.h"
 
@@ -61,7 +62,8 @@ protected:
 // Below one block, one block exactly, whole blocks, rests of several lengths, and texts that span many blocks.
 using Shapes = testing::Types<CKELOVazuQryHKPriceTickInfoField, CKELOVazuQryInvestorField, CKELOVazuQrySecurityField,
                               CKELOVazuQryETFFileField, CKELOVazuInputOrderField, CKELOVazuInputOrderExField,
-                              CKELOVazuReqUserLoginField, CKELOVazuTradingNoticeField, KeloBase::VazuNezoUserInfoField>;
+                              CKELOVazuReqUserLoginField, CKELOVazuTradingNoticeField, KeloBase::VazuNezoUserInfoField,
+                              KELOSPAPI::CKELOVazuSPInputOrderField>;
 TYPED_TEST_SUITE(CopyRecord, Shapes);
 
 TYPED_TEST(CopyRecord, EqualsANaiveCopyWhereverTheTextsEnd) {
