@@ -1,7 +1,5 @@
 #pragma once
 
-#include <sched.h>
-
 #include <atomic>
 #include <cstddef>
 
@@ -17,26 +15,18 @@ inline void cpu_relax() {
 #endif
 }
 
-/// A lock for a few moves. A waiter soon gives up its processor, since the holder may have lost its own.
+/// A lock for a few moves. A waiter soon sleeps, since the holder may need its processor.
 class SpinLock {
 public:
     void lock() {
-        while (held_.exchange(true, std::memory_order_acquire)) {
-            for (int turn = 0; held_.load(std::memory_order_relaxed); ++turn) {
-                if (turn < SPINS) {
-                    cpu_relax();
-                } else {
-                    sched_yield();
-                }
-            }
-        }
+        if (!try_lock()) lock_contended();
     }
 
     bool try_lock() { return !held_.exchange(true, std::memory_order_acquire); }
     void unlock() { held_.store(false, std::memory_order_release); }
 
 private:
-    static constexpr int SPINS = 200;
+    void lock_contended();
 
     std::atomic<bool> held_{false};
 };

@@ -2,10 +2,14 @@
 #include <signal.h>
 
 #include <atomic>
+#include <mutex>
 #include <thread>
 
 #include "base/kelosem.h"
 #include "base/mutex.h"
+#include "base/spinlock.h"
+#include "support/asleep.h"
+#include "support/eventually.h"
 
 using namespace KeloBase;
 
@@ -45,4 +49,24 @@ TEST(Mutex, TimedLockGivesUpWhileHeld) {
     mutex.unlock();
     ASSERT_TRUE(mutex.to_try(2));
     mutex.unlock();
+}
+
+// A waiter with real-time priority would otherwise keep the holder from its processor.
+TEST(SpinLock, AWaiterComesToSleepAndCannotBeCancelledThere) {
+    SpinLock lock;
+    std::unique_lock held(lock);
+    std::atomic<pid_t> waiter{0};
+    bool got_it = false;
+    std::thread thread([&] {
+        waiter = gettid();
+        pthread_cancel(pthread_self());
+        std::lock_guard mine(lock);
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
+        got_it = true;
+    });
+    int naps = 0;
+    EXPECT_TRUE(eventually([&] { return waiter != 0 && is_asleep(waiter) && ++naps == 20; }));
+    held.unlock();
+    thread.join();
+    EXPECT_TRUE(got_it);
 }
