@@ -113,6 +113,7 @@ int TcpVazuClientChannel::close(int reason) {
 
     framer_.reset();
     half_sent_.clear();
+    socket_full_ = false;
     send_failure_ = 0;
     control_flow_.clear(0);
     pub_items_.front().reader->reset();
@@ -153,7 +154,7 @@ void TcpVazuClientChannel::send_sub_req() {
 }
 
 void TcpVazuClientChannel::send_heart_beat() {
-    if (connected_ && Clock::monotonic() - last_send_ >= SECOND) send_control(0, 0);
+    if (connected_ && !socket_full_ && Clock::monotonic() - last_send_ >= SECOND) send_control(0, 0);
 }
 
 void TcpVazuClientChannel::send_control(std::uint16_t flow_id, int count) {
@@ -229,7 +230,6 @@ void TcpVazuClientChannel::get_fd(int& read_fd, int& write_fd) {
     write_fd = is_available() ? read_fd : 0;
 }
 
-// A full socket counts as busy, not as blocked: the reactor polls, and the order leaves the moment there is room.
 int TcpVazuClientChannel::send() {
     if (!connected_) return continue_connect(false);
     if (sub_req_due_) send_sub_req();
@@ -243,6 +243,8 @@ int TcpVazuClientChannel::send() {
         close(reason);
         return SEND_BUSY;
     }
+    if (socket_full_) return reactor_->is_spinning() ? SEND_NONE : SEND_BLOCKED;
+
     // Sending comes first: it gives segments back too, and much faster than the system makes new ones.
     if (is_available()) return SEND_BUSY;
     for (PubItem& item : pub_items_) item.flow->prepare();
@@ -277,7 +279,7 @@ int TcpVazuClientChannel::transmit(FlowReader& reader) {
     const std::span<const char> bytes = get_encrypt() ? encrypt_package(batch) : batch;
     std::size_t written;
     if (const int reason = write(bytes, written)) return reason;
-    if (answer_reader_ && &reader != pub_items_.front().reader.get()) answer_reader_->wake_up(true);
+    if (answer_reader_ && written > 0 && &reader != pub_items_.front().reader.get()) answer_reader_->wake_up(true);
     if (written == bytes.size()) return 0;
 
     std::size_t boundary = 0;
@@ -290,6 +292,7 @@ int TcpVazuClientChannel::transmit(FlowReader& reader) {
 int TcpVazuClientChannel::write(std::span<const char> bytes, std::size_t& written) {
     const int result = socket_.send(bytes.data(), bytes.size());
     written = static_cast<std::size_t>(std::max(result, 0));
+    socket_full_ = result < 0;
     if (result == 0) return CLOSE_SENT_NOTHING;
     return result > 0 || errno == EAGAIN ? 0 : CLOSE_SEND_ERROR;
 }

@@ -51,7 +51,7 @@ public:
     /// while the request travels, and not only when the answer is there.
     void wake_after_send(Inform* reader) { answer_reader_ = reader; }
 
-    /// Sends a heartbeat unless something was sent within the last second.
+    /// Sends a heartbeat unless something was sent within the last second, or the socket is full.
     void send_heart_beat();
 
     /// Sends the subscribe requests that are due.
@@ -118,7 +118,8 @@ private:
     std::vector<PubItem> pub_items_;  // the control flow first
     std::size_t turn_ = 0;            // the item that is served next
     std::vector<char> scrambled_;
-    int send_failure_ = 0;  // the reason that the reactor is to close with
+    bool socket_full_ = false;  // the last write took nothing
+    int send_failure_ = 0;      // the reason that the reactor is to close with
 
     // The rest of a package that the socket took only in part. Kept here, every reader always stands between packages,
     // so flows can take turns, be asked for again or begin to be scrambled at any moment.

@@ -3,6 +3,7 @@
 #include <thread>
 
 #include "network/tcp/client.h"
+#include "support/asleep.h"
 
 namespace tcptest {
 namespace {
@@ -148,6 +149,17 @@ TEST_P(FullSocket, HoldsNothingUpAndLosesNothing) {
     drain();
     EXPECT_TRUE(are_in_order(server.data(), sent));
     EXPECT_TRUE(std::ranges::any_of(server.received(), [](const Package& each) { return each.flow == PUBLIC; }));
+}
+
+// A reactor with real-time priority would otherwise keep the writers from its processor.
+TEST_P(FullSocket, LetsTheReactorSleepUntilThereIsRoom) {
+    for (int i = 0; i < 2000; ++i) client.send(sent.emplace_back(body(i, 4001)));  // whatever room the system finds
+    pid_t thread = 0;
+    client.reactor.call([&] { thread = gettid(); });
+    int naps = 0;
+    EXPECT_TRUE(eventually([&] { return (naps = is_asleep(thread) ? naps + 1 : 0) == 20; }));
+    server.deafen(false);
+    EXPECT_TRUE(server.wait_data(sent.size()));
 }
 
 TEST_P(FullSocket, ScramblingByThePeerBeginsWithAWholePackage) {
