@@ -17,7 +17,7 @@ public:
 
     virtual ~Channel() = default;
 
-    /// The descriptor is readable or has failed, or the reactor never sleeps and just tries. The result is not used.
+    /// The descriptor is readable or has failed, or the reactor just tries. The result is not used.
     virtual int recv() = 0;
 
     /// Once in every pass while the channel is enabled.

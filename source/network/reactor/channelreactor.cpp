@@ -72,7 +72,7 @@ void ChannelReactor::handle_unit() {
     } else if (channels_.empty()) {
         if (!worked) cpu_relax();
     } else if (timeout_ms_ == 0) {
-        channels_.walk([](Channel* channel) { channel->recv(); });
+        read_channels();
     } else {
         traffic |= poll_channels(0);
     }
@@ -109,6 +109,10 @@ bool ChannelReactor::send_channels() {
     return busy;
 }
 
+void ChannelReactor::read_channels() {
+    channels_.walk([](Channel* channel) { channel->recv(); });
+}
+
 bool ChannelReactor::poll_channels(int timeout_ms) {
     epoll_event events[64];
     if (timeout_ms != 0) turn_.unlock();
@@ -116,6 +120,7 @@ bool ChannelReactor::poll_channels(int timeout_ms) {
     const bool broken = count < 0 && errno != EINTR;
     if (timeout_ms != 0) turn_.lock();
     if (broken) fail();
+    if (failed_) read_channels();  // epoll may not know them all
     if (count <= 0) {
         if (failed_ && timeout_ms != 0) sleep(timeout_ms_);
         return false;
@@ -138,13 +143,16 @@ int ChannelReactor::sleep_time() const {
 }
 
 void ChannelReactor::watch(Channel* channel, int operation, bool writable) {
-    if (timeout_ms_ == 0) return;
-    channel->awaits_writable_ = writable;
-    if (epoll_fd_ == 0 || channel->get_fd() <= 0) return;
+    channel->awaits_writable_ = false;
+    if (timeout_ms_ == 0 || epoll_fd_ == 0 || channel->get_fd() <= 0) return;
     epoll_event event{};
     event.events = writable ? EPOLLIN | EPOLLOUT : EPOLLIN;
     event.data.ptr = channel;
-    if (epoll_ctl(epoll_fd_, operation, channel->get_fd(), &event) != 0 && operation != EPOLL_CTL_DEL) fail();
+    if (epoll_ctl(epoll_fd_, operation, channel->get_fd(), &event) == 0) {
+        channel->awaits_writable_ = writable;
+    } else if (operation != EPOLL_CTL_DEL) {
+        fail();
+    }
 }
 
 void ChannelReactor::fail() {

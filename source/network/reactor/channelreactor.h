@@ -58,6 +58,7 @@ protected:
 
 private:
     bool send_channels();
+    void read_channels();
     bool poll_channels(int timeout_ms);
     int sleep_time() const;
     void watch(Channel* channel, int operation, bool writable);

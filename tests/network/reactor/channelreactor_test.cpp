@@ -354,6 +354,21 @@ TEST(ReactorDescriptors, AreGivenBack) {
     EXPECT_EQ(open_descriptors(), before);
 }
 
+TEST(ReactorDescriptors, OneThatEpollRefusesStillSendsAndReceives) {
+    PairChannel channel;
+    close_descriptor(channel.ends[0]);
+    channel.ends[0] = open("/dev/null", O_RDONLY);
+    channel.on_send = [] { return Channel::SEND_BLOCKED; };
+    testing::internal::CaptureStderr();
+    {
+        ChannelReactor reactor(nullptr, 1, 0);
+        reactor.append_channel(&channel);
+        reactor.create();
+        EXPECT_TRUE(eventually([&] { return channel.sends > 2 && channel.recvs > 2; }));
+    }
+    EXPECT_TRUE(testing::internal::GetCapturedStderr().starts_with("RuntimeError:Epoll Failed"));
+}
+
 TEST(ReactorDescriptors, WhenNoneAreLeftItSaysSoOnceAndPausesBetweenPasses) {
     constexpr unsigned PAUSE_MS = 2;
     for (rlim_t left : {0u, 1u}) {
