@@ -4,6 +4,7 @@
 #include <cstdint>
 #include <optional>
 #include <span>
+#include <utility>
 
 #include "base/flownumber.h"
 #include "protocol/cachedflow.h"
@@ -18,6 +19,9 @@ public:
     void append_subscriber() { ++subscribers_; }
     void reduce_subscriber() { --subscribers_; }
     bool is_unused() const { return subscribers_ == 0; }
+
+    /// Takes over the other port's subscribers.
+    void merge(PublishPort& other) { subscribers_ += std::exchange(other.subscribers_, 0); }
 
     int position() const { return reader_.position(); }
 

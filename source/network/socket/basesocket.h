@@ -41,6 +41,10 @@ public:
     virtual int send(const char* data, std::size_t size);
     virtual int recv(char* buffer, std::size_t size);
 
+    /// The same for a datagram to an address of its own, and from anybody.
+    virtual int send(const char* data, std::size_t size, const sockaddr* to, socklen_t to_size) = 0;
+    virtual int recv(char* buffer, std::size_t size, sockaddr* from, socklen_t* from_size) = 0;
+
     /// Positive when ready, 0 after `timeout_ms`, negative on an error.
     int recv_avaliable(int timeout_ms) const;
     int send_avaliable(int timeout_ms) const;

@@ -73,18 +73,25 @@ bool MulticastSocket::bind(const char* group, int port, const char* interface) {
 
 int MulticastSocket::send(const char* data, std::size_t size) {
     const auto* to = peer_ ? reinterpret_cast<const sockaddr*>(&*peer_) : nullptr;
-    return static_cast<int>(TEMP_FAILURE_RETRY(
-        sendto(is_valid() ? get_fd() : -1, data, size, MSG_NOSIGNAL, to, to ? sizeof(sockaddr_in) : 0)));
+    return send(data, size, to, to ? sizeof(sockaddr_in) : 0);
+}
+
+int MulticastSocket::send(const char* data, std::size_t size, const sockaddr* to, socklen_t to_size) {
+    return static_cast<int>(
+        TEMP_FAILURE_RETRY(sendto(is_valid() ? get_fd() : -1, data, size, MSG_NOSIGNAL, to, to_size)));
 }
 
 int MulticastSocket::recv(char* buffer, std::size_t size) {
-    if (!is_valid()) return 0;
     sockaddr_in from{};
     socklen_t from_size = sizeof from;
-    const auto result = TEMP_FAILURE_RETRY(
-        recvfrom(get_fd(), buffer, size, MSG_DONTWAIT, reinterpret_cast<sockaddr*>(&from), &from_size));
+    const int result = recv(buffer, size, reinterpret_cast<sockaddr*>(&from), &from_size);
     const bool foreign = peer_ && (from.sin_addr.s_addr != peer_->sin_addr.s_addr || from.sin_port != peer_->sin_port);
-    return result > 0 && foreign ? 0 : static_cast<int>(result);
+    return result > 0 && foreign ? 0 : result;
+}
+
+int MulticastSocket::recv(char* buffer, std::size_t size, sockaddr* from, socklen_t* from_size) {
+    if (!is_valid()) return 0;
+    return static_cast<int>(TEMP_FAILURE_RETRY(recvfrom(get_fd(), buffer, size, MSG_DONTWAIT, from, from_size)));
 }
 
 }  // namespace KeloBase

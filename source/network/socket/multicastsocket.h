@@ -29,6 +29,9 @@ public:
     /// One datagram, cut to `size`; 0 for one from another than the source.
     int recv(char* buffer, std::size_t size) override;
 
+    int send(const char* data, std::size_t size, const sockaddr* to, socklen_t to_size) override;
+    int recv(char* buffer, std::size_t size, sockaddr* from, socklen_t* from_size) override;
+
     /// Reads the local addresses anew; false when there is none.
     bool get_adapter_info();
 

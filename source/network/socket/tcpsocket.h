@@ -37,6 +37,13 @@ public:
     bool begin_connect(const char* ip, int port);
     Connect finish_connect(int timeout_ms = 0);
 
+    using BaseSocket::recv;
+    using BaseSocket::send;
+
+    /// A stream has one peer: these do nothing.
+    int send(const char*, std::size_t, const sockaddr*, socklen_t) override { return 0; }
+    int recv(char*, std::size_t, sockaddr*, socklen_t*) override { return 0; }
+
     /// Reads both ends from the system; false when one is unknown.
     bool get_pair_name();
 

@@ -9,6 +9,7 @@ namespace KeloBase {
 class Uri {
 public:
     explicit Uri(std::string_view text);
+    explicit Uri(const char* text) : Uri(std::string_view(text ? text : "")) {}
 
     const std::string& get_protocol() const { return protocol_; }
     const std::string& get_host() const { return host_; }

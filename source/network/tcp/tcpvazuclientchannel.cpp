@@ -51,7 +51,7 @@ TcpVazuClientChannel::SubItem* TcpVazuClientChannel::get_sub_item(std::uint16_t 
 
 bool TcpVazuClientChannel::connect(const char* ip, int port) {
     assert(reactor_->is_inside() && !is_valid());
-    accepted_ = false;
+    accepted_ = paused_ = false;
     if (socket_.open() && socket_.begin_connect(ip, port)) {
         reactor_->append_channel(this);
         return true;
@@ -166,6 +166,7 @@ void TcpVazuClientChannel::send_control(std::uint16_t flow_id, int count) {
 
 int TcpVazuClientChannel::recv() {
     if (!connected_) return continue_connect(false);
+    if (paused_) return 0;
     bool more;
     const int reason = receive(more);
     return reason == 0 ? 0 : close(reason);

@@ -51,6 +51,9 @@ public:
     /// while the request travels, and not only when the answer is there.
     void wake_after_send(Inform* reader) { answer_reader_ = reader; }
 
+    /// True pauses reception, until false or the next `connect`. Bytes that wait keep the reactor awake meanwhile.
+    void set_blocking(bool blocking) { paused_ = blocking; }
+
     /// Sends a heartbeat unless something was sent within the last second, or the socket is full.
     void send_heart_beat();
 
@@ -105,6 +108,7 @@ private:
     TcpSocket socket_;
     bool accepted_ = false;
     bool connected_ = false;
+    bool paused_ = false;
     Micros last_send_ = 0;
     Micros last_recv_ = 0;
     Inform* answer_reader_ = nullptr;

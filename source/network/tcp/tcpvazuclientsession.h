@@ -41,6 +41,7 @@ public:
     void on_connected() override;
     void on_disconnected(int reason) override;
     void on_wrong_connect() override;
+    int on_event(int /*code*/, void* /*param*/) override { return -1; }
 
 private:
     enum TimerId {

@@ -46,6 +46,7 @@ public:
     void on_disconnected(int reason) override;
     void on_wrong_connect() override;
     void on_asked(std::uint16_t flow_id) override;
+    int on_event(int /*code*/, void* /*param*/) override { return -1; }
 
 private:
     static constexpr int MULTICAST_SUBSCRIB_TIMER = 1;

@@ -38,6 +38,21 @@ TEST(MulticastSocket, WithASourceItHearsOnlyThatAddressAndPort) {
     }
 }
 
+TEST(MulticastSocket, SendsToAGivenAddressAndTellsTheSenders) {
+    const auto ports = front::Port::neighbours();
+    MulticastSocket sender, receiver;
+    ASSERT_TRUE(sender.open() && sender.bind(GROUP, ports.first.number(), LOOPBACK));
+    ASSERT_TRUE(receiver.open() && receiver.bind(LOOPBACK, ports.second.number()));
+
+    sockaddr_in address = front::endpoint(LOOPBACK, ports.second.number());
+    socklen_t size = sizeof address;
+    ASSERT_EQ(sender.send("hello", 5, reinterpret_cast<sockaddr*>(&address), size), 5);
+    ASSERT_GT(receiver.recv_avaliable(20'000), 0);
+    char buffer[16];
+    EXPECT_EQ(receiver.recv(buffer, sizeof buffer, reinterpret_cast<sockaddr*>(&address), &size), 5);
+    EXPECT_EQ(ntohs(address.sin_port), ports.first.number());
+}
+
 TEST(MulticastSocket, WithoutAKnownInterfaceTheAdaptersTakeTurnsAndLoopbackComesLast) {
     MulticastSocket socket;
     const std::vector<Interface> all = list_interfaces();

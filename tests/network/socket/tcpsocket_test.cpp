@@ -69,6 +69,7 @@ TEST(Uri, ReadsWhatIsThere) {
         {"host:123", "host", "", 0, ""},
         {"tcp", "tcp", "", 0, ""},
         {"", "", "", 0, ""},
+        {nullptr, "", "", 0, ""},
     };
     for (const auto& [text, protocol, host, port, path] : cases) {
         const Uri uri(text);

@@ -69,6 +69,17 @@ private:
     std::map<int, Packages> expected_;
 };
 
+TEST_F(Receiving, CanBePausedAndLosesNothing) {
+    KeloBase::TcpVazuClientChannel* channel = client.session->get_channel();
+    client.reactor.call([&] { channel->set_blocking(true); });
+    server.send(stream_of({{DIALOG, body(1)}}));
+    ASSERT_GT(channel->get_socket()->recv_avaliable(20'000), 0);
+    client.settle();
+    EXPECT_EQ(client.answers.get_count(), 0);
+    client.reactor.call([&] { channel->set_blocking(false); });
+    EXPECT_TRUE(all_arrived());
+}
+
 TEST(Numbers, WrapInBothDirectionsOfAConnection) {
     for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
         QuietServer server;
