@@ -20,7 +20,6 @@ ChannelReactor::ChannelReactor(const char* name, unsigned timeout_ms, Micros spi
       timeout_ms_(timeout_ms),
       spin_window_(spin_window),
       epoll_fd_(own_descriptor(epoll_create1(EPOLL_CLOEXEC))) {
-    turn_.lock();
     if (epoll_fd_ == 0 || inform_channel_.get_fd() == 0) fail();
     watch(&inform_channel_, EPOLL_CTL_ADD, false);
 }
@@ -115,10 +114,10 @@ void ChannelReactor::read_channels() {
 
 bool ChannelReactor::poll_channels(int timeout_ms) {
     epoll_event events[64];
-    if (timeout_ms != 0) turn_.unlock();
+    if (timeout_ms != 0) own_turn_.unlock();
     const int count = epoll_fd_ == 0 ? 0 : epoll_wait(epoll_fd_, events, std::size(events), failed_ ? 0 : timeout_ms);
     const bool broken = count < 0 && errno != EINTR;
-    if (timeout_ms != 0) turn_.lock();
+    if (timeout_ms != 0) own_turn_.lock();
     if (broken) fail();
     if (failed_) read_channels();  // epoll may not know them all
     if (count <= 0) {

@@ -2,8 +2,10 @@
 
 #include <atomic>
 #include <cstdint>
+#include <mutex>
 
 #include "base/inform.h"
+#include "base/nocancel.h"
 #include "base/spinlock.h"
 #include "network/reactor/channel.h"
 #include "network/reactor/informchannel.h"
@@ -41,9 +43,9 @@ public:
 
     /// Any thread: calls the channel's `send_early` if the reactor is sleeping.
     void offer_turn(Channel* channel) {
-        if (!asleep_ || !turn_.try_lock()) return;
-        channel->send_early();
-        turn_.unlock();
+        if (!asleep_) return;
+        const NoCancel no_cancel;
+        if (const std::unique_lock turn(turn_, std::try_to_lock); turn) channel->send_early();
     }
 
     /// On its thread: false in a pass after which it may sleep. While it spins, a channel that looks at its flows in
@@ -76,7 +78,8 @@ private:
 
     // Sequentially consistent, like what the last pass looks at. Writers read it for every package.
     alignas(CACHE_LINE) std::atomic<bool> asleep_{false};
-    SpinLock turn_;  // held by the reactor at all times but in its sleep
+    SpinLock turn_;
+    std::unique_lock<SpinLock> own_turn_{turn_};  // the reactor's, at all times but in its sleep
 };
 
 /// Given to the readers of the flows that a channel sends: a commit enables the channel and wakes its reactor.

@@ -2,6 +2,7 @@
 
 #include <sys/eventfd.h>
 
+#include "base/nocancel.h"
 #include "network/reactor/channel.h"
 #include "network/reactor/descriptor.h"
 
@@ -15,6 +16,7 @@ public:
 
     /// Any thread: the wake-up.
     int send() override {
+        const NoCancel no_cancel;
         if (fd_ != 0) eventfd_write(fd_, 1);
         return 0;
     }

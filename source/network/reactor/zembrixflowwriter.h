@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 
 #include "base/spinlock.h"
 #include "network/reactor/ureactor.h"
@@ -25,10 +26,14 @@ public:
     int commit(std::size_t size) override;
 
 private:
+    using Turn = std::unique_lock<SpinLock>;
+
+    Turn take_turn() { return locked_ ? Turn(lock_) : Turn(); }
     int finish(int number);
 
     const bool locked_;
     SpinLock lock_;
+    Turn open_package_;  // from `alloc_node` to `commit_node`
     uReactor* const reactor_;
 };
 

@@ -9,6 +9,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "base/nocancel.h"
 #include "base/text.h"
 #include "network/reactor/descriptor.h"
 
@@ -77,6 +78,7 @@ std::vector<Interface> list_interfaces(std::size_t expected) {
 }
 
 std::string get_mac_address(const std::string& local_ip, bool print_unusable) {
+    const NoCancel no_cancel;
     std::vector<Interface> interfaces = list_interfaces();
     std::reverse(interfaces.begin(), interfaces.end());
     for (const Interface& interface : interfaces) {
