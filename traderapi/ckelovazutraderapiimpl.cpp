@@ -27,8 +27,7 @@ int CKELOVazuTraderApiImpl::ReqGetConnectionInfo(int request_id) {
                                                                        rule::BEFORE_LOGIN, request_id);
 }
 
-UserApiSession::Introduction CKELOVazuTraderApiImpl::login_writer(const CKELOVazuReqUserLoginField& login,
-                                                                  int node_ref) const {
+auto CKELOVazuTraderApiImpl::login_writer(const CKELOVazuReqUserLoginField& login, int node_ref) const {
     const auto complete = [node_ref](CKELOVazuReqUserLoginField& record, const KeloBase::Terminal& terminal) {
         record.NodeRef = node_ref;
         KeloBase::set_text(record.GwInnerIPAddress, terminal.local.host);
@@ -40,15 +39,25 @@ UserApiSession::Introduction CKELOVazuTraderApiImpl::login_writer(const CKELOVaz
 
 int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int request_id) {
     UserApiSession* session = main_session();
-    if (!login || !session) return REQUEST_NOT_READY;
-    if (ext_routes_.is_in_use()) {
-        UserApiSession* ext = ext_session();
-        if (!ext) return REQUEST_NOT_READY;
+    UserApiSession* ext = ext_session();
+    if (!login || !session || (ext_routes_.is_in_use() && !ext)) return REQUEST_NOT_READY;
+
+    const auto log_in_ext = [&] {
+        if (!ext) return;
         const bool repeat = login->LogInAccount[0] != '\0';
         ext->keep_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, get_node_ref()), request_id,
                         repeat);
-    }
-    return session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, 0), request_id);
+    };
+    // Between writing and committing the main login, so that both fronts get theirs or, without memory, neither.
+    const auto write = [&](KeloBase::VazuNode* root, const KeloBase::Terminal& terminal, int id) {
+        login_writer(*login, 0)(root, terminal, id);
+        log_in_ext();
+    };
+    return KeloBase::unless_out_of_memory([&] {
+        const int result = session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, write, request_id);
+        if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext();  // it has a limit of its own
+        return result;
+    });
 }
 
 // The ext session hears of a logout only when it is stored, and before it can be answered.

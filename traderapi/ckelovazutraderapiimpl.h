@@ -50,7 +50,7 @@ private:
     }
 
     void register_front(const char* list) override;
-    KeloBase::UserApiSession::Introduction login_writer(const CKELOVazuReqUserLoginField& login, int node_ref) const;
+    auto login_writer(const CKELOVazuReqUserLoginField& login, int node_ref) const;
 
     ExtRouteTable ext_routes_;
 };

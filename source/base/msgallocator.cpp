@@ -1,6 +1,7 @@
 #include "base/msgallocator.h"
 
 #include <algorithm>
+#include <new>
 
 #include "base/msgcursor.h"
 
@@ -24,7 +25,12 @@ MsgAllocator::MsgAllocator(std::size_t first_size, std::size_t segment_size, boo
 
 void MsgAllocator::restart(int base) {
     Lock lock(lock_);
-    need_spare(lock, 0);
+    if (&segments_.back() == current_) {
+        // The oldest segment is about to be given up in any case.
+        if (spares_.empty() && !is_in_use(&segments_.front()))
+            spares_.splice(spares_.end(), segments_, segments_.begin());
+        need_spare(lock, 0);
+    }
     ++run_;
     MsgSegment& tail = segments_.back();
     if (&tail == current_) {
@@ -90,7 +96,7 @@ std::size_t MsgAllocator::get_size() const {
 
 void MsgAllocator::advance(std::size_t length) {
     Lock lock(lock_);
-    need_spare(lock, length);
+    if (!segments_.back().has_room(segments_.back().fill, length)) need_spare(lock, length);
     write_to_tail();
     if (!current_->has_room(fill_, length)) {
         link_spare(current_->end());
@@ -105,6 +111,14 @@ void MsgAllocator::add_spare() {
     Lock lock(lock_);
     spares_.splice(spares_.end(), fresh);
     review_spares();
+}
+
+void MsgAllocator::try_add_spare() {
+    try {
+        add_spare();
+    } catch (const std::bad_alloc&) {
+        // The writer tries again when it needs one, and has somebody to tell.
+    }
 }
 
 // Afterwards the first spare can hold `length` bytes. One that has to be made here is not touched: the writer then pays
@@ -141,15 +155,18 @@ void MsgAllocator::write_to_tail() {
     base_ = current_->base;
 }
 
+bool MsgAllocator::is_in_use(const MsgSegment* segment) const {
+    const auto stands_on_it = [segment](const MsgCursor* cursor) { return cursor->segment_ == segment; };
+    return segment == current_ || std::ranges::any_of(cursors_, stands_on_it);
+}
+
 // Gives up the oldest segments as far as nobody needs them, and the lock.
 void MsgAllocator::release(Lock& lock, bool behind_reader) {
     const bool read_already = behind_reader && recycle_ && cursors_.size() == 1;
     Segments surplus;
     while (segments_.size() > 1) {
         const MsgSegment* oldest = &segments_.front();
-        const auto stands_on_it = [oldest](const MsgCursor* cursor) { return cursor->segment_ == oldest; };
-        if (oldest == current_ || std::ranges::any_of(cursors_, stands_on_it)) break;
-        if (oldest->run == run_ && !read_already) break;
+        if (is_in_use(oldest) || (oldest->run == run_ && !read_already)) break;
         Segments& heap = spares_.size() < MOST_SPARES ? spares_ : surplus;
         heap.splice(heap.begin(), segments_, segments_.begin());
     }

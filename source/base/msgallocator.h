@@ -30,7 +30,7 @@ public:
     MsgAllocator(const MsgAllocator&) = delete;
     MsgAllocator& operator=(const MsgAllocator&) = delete;
 
-    /// Writer: room for a message, not cleared. Nothing is visible to readers yet.
+    /// Writer: room for a message, not cleared. Nothing is visible to readers yet, nor changed by `std::bad_alloc`.
     char* alloc(std::size_t length) {
         if (current_->next.load(std::memory_order_relaxed) || !current_->has_room(fill_, length)) advance(length);
         return current_->data.get() + fill_.used;
@@ -49,13 +49,15 @@ public:
         return {message, length};
     }
 
-    /// Any thread but the writer's, when it has time: makes a spare segment ready if the writer may soon need one.
+    /// Any thread but the writer's, when it has time: makes a spare segment ready if the writer may soon need one
+    /// and there is memory for it.
     void prepare() {
-        if (short_of_spares_.load(std::memory_order_relaxed)) add_spare();
+        if (short_of_spares_.load(std::memory_order_relaxed)) try_add_spare();
     }
 
     /// Any thread: begins a new run, whose numbers start at `base`. Readers finish the older runs first; a message
     /// that the writer has allocated already stays in the old run. An old run is given up when its last reader leaves.
+    /// Without readers it needs no memory.
     void restart(int base);
 
     /// Drops every message; the next one gets the number `base`. Nobody may write or read meanwhile.
@@ -85,9 +87,11 @@ private:
 
     void advance(std::size_t length);
     void add_spare();
+    void try_add_spare();
     void need_spare(Lock& lock, std::size_t length);
     void link_spare(int base);
     void write_to_tail();
+    bool is_in_use(const MsgSegment* segment) const;
     void release(Lock& lock, bool behind_reader);
     void review_spares();
     MsgSegment* find(int number);

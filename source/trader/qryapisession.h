@@ -5,6 +5,7 @@
 
 #include "base/kelosem.h"
 #include "client/clientsession.h"
+#include "client/outofmemory.h"
 #include "trader/businessunit.h"
 #include "trader/ccommflux.h"
 #include "trader/traderprofile.h"
@@ -38,10 +39,13 @@ public:
         constexpr std::uint16_t QUERY_ID = RecordTraits<Filter>::id;
         std::lock_guard lock(mutex_);
         if (!is_connected()) return REQUEST_NOT_READY;
-        if (!window_.check_comm_flux(Clock::monotonic())) return REQUEST_OVER_LIMIT;
-        set_business_unit<Filter>(append_record(begin_request(QUERY_ID, request_id), QUERY_ID, filter), profile_);
-        writer_.commit_node();
-        return REQUEST_STORED;
+        return unless_out_of_memory([&] {
+            VazuNode* root = begin_request(QUERY_ID, request_id);
+            if (!window_.check_comm_flux(Clock::monotonic())) return REQUEST_OVER_LIMIT;
+            set_business_unit<Filter>(append_record(root, QUERY_ID, filter), profile_);
+            writer_.commit_node();
+            return REQUEST_STORED;
+        });
     }
 
 private:

@@ -41,11 +41,10 @@ int get_connection_info(UserApiSession* session, std::uint16_t transaction_id, c
     return session->introduce(transaction_id, rule, write_connection_info<Record>, request_id);
 }
 
-/// Writes a copy of `login` whenever it is called. The member `Product` gets the constant text `product`, and in its
+/// An `Introduction` that writes a copy of `login`. The member `Product` gets the constant text `product`, and in its
 /// terminator's place the flag `accepts_udp`. `complete(record, terminal)` sets what only this library's record has.
 template <auto Product, class Login, class Complete>
-UserApiSession::Introduction login_writer(const Login& login, std::string_view product, bool accepts_udp,
-                                          Complete complete) {
+auto login_writer(const Login& login, std::string_view product, bool accepts_udp, Complete complete) {
     return [=, given = Wiped<Login>{login}](VazuNode* root, const Terminal& terminal, int request_id) {
         Wiped<Login> copy = given;
         Login& record = copy.record;

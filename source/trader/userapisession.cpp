@@ -28,22 +28,10 @@ int UserApiSession::admit(const RequestRule& rule) {
     return REQUEST_STORED;
 }
 
-int UserApiSession::store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
-                                       int request_id) {
-    return store(transaction_id, rule,
-                 [&](VazuNode* root) { write(root, get_terminal(profile_.prints_interfaces), request_id); });
-}
-
-int UserApiSession::introduce(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
-                              int request_id) {
-    std::lock_guard lock(mutex_);
-    return store_introduction(transaction_id, rule, write, request_id);
-}
-
 void UserApiSession::keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write,
                                 int request_id, bool repeat) {
     std::lock_guard lock(mutex_);
-    if (is_connected()) store_introduction(transaction_id, rule, write, request_id);
+    if (is_connected()) store(transaction_id, rule, introduction(write, request_id));
     kept_transaction_id_ = transaction_id;
     kept_login_ = repeat ? std::move(write) : nullptr;
     if (logout_ == Logout::expected) logout_ = Logout::overtaken_by_login;
@@ -71,7 +59,7 @@ bool UserApiSession::has_unsent() {
 
 void UserApiSession::greet() {
     for (auto& [flow, count] : unfed_counts_) count = flow->get_count();
-    if (kept_login_) store_introduction(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, kept_login_, 0);
+    if (kept_login_) store(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, introduction(kept_login_, 0));
 }
 
 // ---- Flows and the UDP channel

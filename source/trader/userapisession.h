@@ -12,6 +12,7 @@
 #include <vector>
 
 #include "client/frontsession.h"
+#include "client/outofmemory.h"
 #include "trader/ccommflux.h"
 #include "trader/crtt.h"
 #include "trader/traderprofile.h"
@@ -37,14 +38,17 @@ public:
     template <class Write>
     int request(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
         std::lock_guard lock(mutex_);
-        return store(transaction_id, rule, write);
+        return unless_out_of_memory([&] { return store(transaction_id, rule, write); });
     }
 
-    /// A request that tells the front who we are.
-    int introduce(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write, int request_id);
+    /// A request that tells the front who we are; `write` is called like an `Introduction`.
+    template <class Write>
+    int introduce(std::uint16_t transaction_id, const RequestRule& rule, const Write& write, int request_id) {
+        return request(transaction_id, rule, introduction(write, request_id));
+    }
 
     /// A login that the session sends now if it is connected and, with `repeat`, again at every connect, with request
-    /// id 0. It takes the place of the one kept so far.
+    /// id 0. It takes the place of the one kept so far, unless it throws `std::bad_alloc`.
     void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
                     bool repeat);
 
@@ -89,18 +93,24 @@ public:
 
 private:
     template <class Write>
+    auto introduction(const Write& write, int request_id) const {
+        return [this, &write, request_id](VazuNode* root) {
+            write(root, get_terminal(profile_.prints_interfaces), request_id);
+        };
+    }
+
+    template <class Write>
     int store(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
-        if (const int refusal = admit(rule)) return refusal;
         const bool by_udp = udp_writer_ && (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT);
         VazuFlowWriter& writer = by_udp ? *udp_writer_ : writer_;
-        write(writer.alloc_node(transaction_id));
+        VazuNode* root = writer.alloc_node(transaction_id);  // first, so that a request without room is not counted
+        if (const int refusal = admit(rule)) return refusal;
+        write(root);
         writer.commit_node();
         return REQUEST_STORED;
     }
 
     int admit(const RequestRule& rule);
-    int store_introduction(std::uint16_t transaction_id, const RequestRule& rule, const Introduction& write,
-                           int request_id);
     void route_flow(VazuFlow* flow);
     void reroute_udp_flows();
     void set_udp_writer(VazuFlowWriter* writer);

@@ -2,38 +2,26 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <atomic>
-#include <cstdlib>
-#include <new>
+#include <cstring>
+#include <functional>
 
 #include "front/tradingfront.h"
 #include "library.h"
 #include "support/eventually.h"
-
-namespace {
-
-std::atomic<std::size_t> allocations;
-
-}  // namespace
-
-[[gnu::noinline]] void* operator new(std::size_t size) {
-    ++allocations;
-    if (void* memory = std::malloc(size ? size : 1)) return memory;
-    throw std::bad_alloc();
-}
-void* operator new(std::size_t size, const std::nothrow_t&) noexcept {
-    ++allocations;
-    return std::malloc(size ? size : 1);
-}
-[[gnu::noinline]] void operator delete(void* memory) noexcept { std::free(memory); }
-[[gnu::noinline]] void operator delete(void* memory, std::size_t) noexcept { std::free(memory); }
+#include "support/heap.h"
 
 namespace {
 
 using namespace library;
+using heap::allocations;
 
 struct Program : Spi {
-    Program() { api->RegisterSpi(this); }
+    explicit Program(bool encrypt = false, bool ext_route = false)
+        : api(create(nullptr, encrypt, '0', nullptr, ext_route)) {
+        api->RegisterSpi(this);
+    }
     ~Program() override { api->Release(); }
 
     void OnFrontConnected() override {
@@ -41,12 +29,21 @@ struct Program : Spi {
         api->ReqUserLogin(&login, 1);
     }
 
+    void OnRspUserLogin(FIELD(RspUserLogin) *, FIELD(RspInfo) *, int) override { ++logins; }
+
     void OnRspQryOrder(FIELD(Order) * row, FIELD(RspInfo) *, int, bool is_last) override {
         if (row && row->OrderRef == rows) ++rows;
         ended = is_last;
     }
 
-    Api* const api = create();
+    [[nodiscard]] bool log_in(std::string address) {
+        api->RegisterFront(address.data());
+        api->Init();
+        return eventually([this] { return logins > 0; });
+    }
+
+    Api* const api;
+    std::atomic<int> logins = 0;
     std::atomic<int> rows = 0;
     std::atomic<bool> ended = false;
 };
@@ -77,6 +74,84 @@ TEST(Allocations, TenThousandRowsCostNoneEach) {
     ASSERT_TRUE(eventually([&] { return program.ended.load(); }));
     EXPECT_LT(allocations - before, ROWS / 20u);
     EXPECT_EQ(program.rows, ROWS);
+}
+
+// Every request meets a want of memory at each of its allocations in turn, until it is accepted.
+TEST(Allocations, ARequestWithoutMemoryIsRefusedAndLeavesNothing) {
+    constexpr int ROUNDS = 200;  // enough for the rate windows to grow
+    front::TradingFront front(dialect()), ext(dialect());
+    front.set_login({{"OrderInsertCommFlux", ROUNDS}});
+    Program program(true, HAS_EXT_FRONT);
+    ASSERT_TRUE(program.log_in(HAS_EXT_FRONT ? front.address() + "@" + ext.address() : front.address()));
+    ASSERT_TRUE(front.query().wait_logins());
+
+    int refusals = 0;
+    const auto insist = [&](const std::function<int()>& request) {
+        for (int allowed = 0; allowed < 100; ++allowed, ++refusals) {
+            heap::allocations_left = allowed;
+            const int result = request();
+            heap::allocations_left = -1;
+            if (result != -1) return result;
+        }
+        return -1;
+    };
+    FIELD(InputOrder) order{};
+    FIELD(QryOrder) filter{};
+    FIELD(ReqUserLogin) login{};
+    std::strcpy(login.LogInAccount, "trader");
+    if (HAS_EXT_FRONT) {
+        ASSERT_TRUE(
+            eventually([&] { return program.api->ReqUserLogin(&login, 2) == 0 && ext.tcp().data_count() > 0; }));
+    }
+    ASSERT_EQ(insist([&] { return program.api->ReqUserLogin(&login, 77); }), 0);
+    ASSERT_EQ(insist([&] { return program.api->ReqGetConnectionInfo(3); }), 0);
+    for (int round = 0; round < ROUNDS; ++round) {
+        ASSERT_EQ(insist([&] { return program.api->ReqOrderInsert(&order, 4); }), 0);
+        ASSERT_EQ(insist([&] { return program.api->ReqQryOrder(&filter, 5); }), 0);
+    }
+    EXPECT_GT(refusals, 5);
+    ASSERT_EQ(program.api->ReqUserLogin(&login, 78), 0);
+
+    const auto logins = [](const front::TradingFront& each, int request_id) {
+        return std::ranges::count(each.requests("ReqUserLogin"), request_id, [&](const front::Package& package) {
+            return front::get<FIELD(ReqUserLogin)>(package.leaf()).UserRequestID;
+        });
+    };
+    for (const front::TradingFront* each : {&front, HAS_EXT_FRONT ? &ext : &front}) {
+        ASSERT_TRUE(eventually([&] { return logins(*each, 78) > 0; }));
+        EXPECT_EQ(logins(*each, 77), 1);
+    }
+    EXPECT_EQ(front.requests("ReqGetConnectionInfo").size(), 1u);
+    EXPECT_EQ(front.requests("ReqOrderInsert").size(), std::size_t{ROUNDS});
+    EXPECT_TRUE(front.query().wait_queries(ROUNDS));
+}
+
+TEST(Allocations, BehindADeafFrontMemoryRunsOutAndAllGoesOnAfterwards) {
+    for (const bool cut : {false, true}) {
+        front::TradingFront front(dialect());
+        front.on("ReqOrderInsert", [](const front::Package&) {});
+        Program program;
+        ASSERT_TRUE(program.log_in(front.address()));
+        front.tcp().deafen(true);
+
+        heap::out_of_arrays = true;
+        FIELD(InputOrder) order{};
+        while (order.OrderRef < 1'000'000 && program.api->ReqOrderInsert(&order, 2) == 0) ++order.OrderRef;
+        EXPECT_LT(order.OrderRef, 1'000'000);
+        if (cut) front.tcp().reset();
+        front.tcp().deafen(false);
+        EXPECT_TRUE(eventually([&] { return program.logins > cut && program.api->ReqOrderInsert(&order, 2) == 0; }));
+        heap::out_of_arrays = false;
+
+        const int last = order.OrderRef;
+        int next = cut ? last : 0;
+        const auto orders = [&] { return front.tcp().data(1 + cut); };
+        ASSERT_TRUE(eventually([&] { return std::ssize(orders()) == 2 + last - next; }));  // with the login
+        const std::vector<front::Package> all = orders();
+        for (std::size_t i = 1; i < all.size(); ++i) {
+            ASSERT_EQ(front::get<FIELD(InputOrder)>(all[i].leaf()).OrderRef, next++);
+        }
+    }
 }
 
 }  // namespace

@@ -25,7 +25,8 @@ public:
 
     /// The one call that comes on another thread: on the one that has just committed, while the reactor sleeps and is
     /// kept from waking. It may write to the descriptor, which saves the package the wait for a sleeping thread, but
-    /// must leave all else to the `send` that follows: no closing, no notification, no use of the reactor.
+    /// must leave all else to the `send` that follows: no closing, no notification, no use of the reactor, no
+    /// allocation.
     virtual void send_early() {}
 
     /// `write_fd` is the descriptor while something waits to be sent, else 0. The reactor asks after disabling the

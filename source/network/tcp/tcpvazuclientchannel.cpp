@@ -35,6 +35,10 @@ TcpVazuClientChannel::TcpVazuClientChannel(ChannelReactor* reactor, VazuClientSe
       framer_(READ_SIZE),
       control_flow_(0, CONTROL_SEGMENT, CONTROL_SEGMENT, nullptr, 0, true) {
     pub_items_.push_back({&control_flow_, nullptr, std::make_unique<FlowReader>(&control_flow_, &informer_)});
+
+    // `send_early` runs inside a commit, which must not fail.
+    scrambled_.reserve(WRITE_SIZE);
+    half_sent_.reserve(MAX_PACKAGE_SIZE);
 }
 
 TcpVazuClientChannel::~TcpVazuClientChannel() { drop_socket(); }
