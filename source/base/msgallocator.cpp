@@ -1,5 +1,7 @@
 #include "base/msgallocator.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <new>
 
@@ -21,6 +23,11 @@ MsgAllocator::MsgAllocator(std::size_t first_size, std::size_t segment_size, boo
     first.base = base;
     write_to_tail();
     add_spare();
+}
+
+MsgAllocator::~MsgAllocator() {
+    discard(segments_);
+    discard(spares_);
 }
 
 void MsgAllocator::restart(int base) {
@@ -172,6 +179,14 @@ void MsgAllocator::release(Lock& lock, bool behind_reader) {
     }
     review_spares();
     lock.unlock();
+    discard(surplus);
+}
+
+// All of a segment, since behind its messages may lie those of an earlier use.
+void MsgAllocator::discard(Segments& segments) const {
+    for (; !segments.empty(); segments.pop_front()) {
+        if (secret_) explicit_bzero(segments.front().data.get(), segments.front().size);
+    }
 }
 
 // The longer the chain, the faster it is taken to grow.

@@ -27,8 +27,12 @@ public:
 
     /// With `recycle`, what the only reader has left behind is given up. The first message gets the number `base`.
     MsgAllocator(std::size_t first_size, std::size_t segment_size, bool recycle, int base = 0);
+    ~MsgAllocator();
     MsgAllocator(const MsgAllocator&) = delete;
     MsgAllocator& operator=(const MsgAllocator&) = delete;
+
+    /// Before the first message, for a store that holds passwords: no segment goes back to the heap as it is.
+    void wipe_when_freed() { secret_ = true; }
 
     /// Writer: room for a message, not cleared. Nothing is visible to readers yet, nor changed by `std::bad_alloc`.
     char* alloc(std::size_t length) {
@@ -93,11 +97,13 @@ private:
     void write_to_tail();
     bool is_in_use(const MsgSegment* segment) const;
     void release(Lock& lock, bool behind_reader);
+    void discard(Segments& segments) const;
     void review_spares();
     MsgSegment* find(int number);
 
     const std::size_t segment_size_;
     const bool recycle_;
+    bool secret_ = false;
     std::atomic<bool> short_of_spares_{false};
 
     // The writer's own; `current_` changes under the lock.

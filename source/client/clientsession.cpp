@@ -7,6 +7,7 @@ namespace KeloBase {
 
 ClientSession::ClientSession(ChannelReactor* reactor, Endpoint address, bool encrypt)
     : VazuClientSession(reactor), tcp_(reactor, this), address_(std::move(address)) {
+    request_flow_.wipe_when_freed();
     tcp_.get_channel()->set_encrypt(encrypt);
     tcp_.subscribe(&dialog_flow_);
     tcp_.publish(&request_flow_);

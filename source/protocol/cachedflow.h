@@ -58,6 +58,7 @@ public:
         return number;
     }
 
+    void wipe_when_freed() { store_.wipe_when_freed(); }
     void prepare() { store_.prepare(); }
     void restart(int base) { store_.restart(base); }
     void clear(int base) { store_.clear(base); }

@@ -53,5 +53,24 @@ TEST_F(WithoutMemory, AStoreWithoutAReaderCanStartAnewAgainAndAgain) {
     }
 }
 
+TEST(Secrets, NeverGoBackToTheHeap) {
+    for (const bool secret : {false, true}) {
+        heap::secret = MESSAGE;
+        heap::secrets_freed = 0;
+        {
+            MsgAllocator store(SEGMENT, SEGMENT, true);
+            if (secret) store.wipe_when_freed();
+            MsgCursor reader(store);
+            for (int i = 0; i < 200; ++i) put(store);
+            drain(reader);  // more segments than are kept as spares
+            for (int i = 0; i < 20; ++i) put(store);
+            store.restart(0);
+            put(store);
+        }
+        heap::secret = {};
+        EXPECT_EQ(heap::secrets_freed, secret ? 0 : 100);
+    }
+}
+
 }  // namespace
 }  // namespace KeloBase

@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstring>
 #include <functional>
+#include <memory>
 
 #include "front/tradingfront.h"
 #include "library.h"
@@ -151,6 +152,28 @@ TEST(Allocations, BehindADeafFrontMemoryRunsOutAndAllGoesOnAfterwards) {
         for (std::size_t i = 1; i < all.size(); ++i) {
             ASSERT_EQ(front::get<FIELD(InputOrder)>(all[i].leaf()).OrderRef, next++);
         }
+    }
+}
+
+TEST(Allocations, ReleaseLeavesNoPasswordOnTheHeap) {
+    constexpr char PASSWORD[] = "open, sesame";
+    for (const bool scrambled : {false, true}) {
+        front::TradingFront front(dialect());
+        auto program = std::make_unique<Program>(scrambled);
+        ASSERT_TRUE(program->log_in(front.address()));
+        FIELD(ReqUserLogin) login{};
+        std::strcpy(login.Password, PASSWORD);
+        ASSERT_EQ(program->api->ReqUserLogin(&login, 2), 0);
+        ASSERT_TRUE(front.wait_requests("ReqUserLogin", 2));
+
+        const front::Package sent = front.requests("ReqUserLogin").at(1);
+        const front::Bytes clear = front::package(sent.flow, sent.number, sent.body);
+        const front::Bytes secret =
+            (scrambled ? front::scrambled(clear) : clear).substr(clear.find(PASSWORD), sizeof PASSWORD);
+        heap::secret = secret;
+        program.reset();
+        heap::secret = {};
+        EXPECT_EQ(heap::secrets_freed, 0) << scrambled;
     }
 }
 

@@ -1,5 +1,7 @@
 #include "network/tcp/tcpvazuclientchannel.h"
 
+#include <string.h>
+
 #include <algorithm>
 #include <cassert>
 #include <cerrno>
@@ -26,6 +28,12 @@ const Header* package_at(std::span<const char> batch, std::size_t offset) {
     return reinterpret_cast<const Header*>(batch.data() + offset);
 }
 
+// What was sent may have been a login, and scrambling hides nothing.
+void wipe(std::vector<char>& buffer) {
+    buffer.resize(buffer.capacity());
+    explicit_bzero(buffer.data(), buffer.size());
+}
+
 }  // namespace
 
 TcpVazuClientChannel::TcpVazuClientChannel(ChannelReactor* reactor, VazuClientSession* session)
@@ -41,7 +49,11 @@ TcpVazuClientChannel::TcpVazuClientChannel(ChannelReactor* reactor, VazuClientSe
     half_sent_.reserve(MAX_PACKAGE_SIZE);
 }
 
-TcpVazuClientChannel::~TcpVazuClientChannel() { drop_socket(); }
+TcpVazuClientChannel::~TcpVazuClientChannel() {
+    drop_socket();
+    wipe(scrambled_);
+    wipe(half_sent_);
+}
 
 TcpVazuClientChannel::PubItem* TcpVazuClientChannel::get_pub_item(std::uint16_t flow_id) {
     return item_of(pub_items_, flow_id);
