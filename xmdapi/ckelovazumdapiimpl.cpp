@@ -192,8 +192,7 @@ void CKELOVazuMdApiImpl::on_login() {
 // ---- Requests
 
 int CKELOVazuMdApiImpl::ReqGetConnectionInfo(int request_id) {
-    MdApiSession* front = front_.get();
-    return front ? front->request_connection_info(request_id) : REQUEST_REFUSED;
+    return ask_session(front_.get(), [&](auto& front) { return front.request_connection_info(request_id); });
 }
 
 int CKELOVazuMdApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int request_id) {
@@ -212,16 +211,12 @@ int CKELOVazuMdApiImpl::request(const Kind& kind, Verb verb, char market_id) {
 }
 
 int CKELOVazuMdApiImpl::request(const Kind& kind, Verb verb, char** codes, int count, char exchange_id) {
-    if (!is_derived(kind)) {
-        return ask_level1([&](auto& session) { return session.request(kind, verb, codes, count, exchange_id); });
-    }
+    const auto ask = [&](auto& session) { return session.request(kind, verb, codes, count, exchange_id); };
+    if (!is_derived(kind)) return ask_level1(ask);
     if (!is_logged_in()) return REQUEST_REFUSED;
-    if (derived_by_group_) {
-        MulticastSession* group = derive_group_.get();
-        return group ? group->request(kind, verb, codes, count, exchange_id) : NO_DERIVE_GROUP;
-    }
-    DeriveSession* server = derive_server_.get();
-    return server ? server->request(verb, codes, count, exchange_id) : NO_DERIVE_SERVER;
+    if (derived_by_group_) return ask_session(derive_group_.get(), ask, NO_DERIVE_GROUP);
+    const auto ask_server = [&](DeriveSession& server) { return server.request(verb, codes, count, exchange_id); };
+    return ask_session(derive_server_.get(), ask_server, NO_DERIVE_SERVER);
 }
 
 bool CKELOVazuMdApiImpl::is_logged_in() const {

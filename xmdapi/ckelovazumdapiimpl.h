@@ -7,6 +7,7 @@
 
 #include "client/clientapi.h"
 #include "client/inbox.h"
+#include "client/outofmemory.h"
 #include "derivesession.h"
 #include "kinds.h"
 #include "mdapisession.h"
@@ -90,12 +91,16 @@ private:
 
     void register_group(MulticastSession::Group& group, const char* address, const char* interface, const char* source);
 
-    /// `ask(session)` of the level-1 group or of the front, whichever there is.
+    /// Every request passes here: `ask(*session)`, or `otherwise` when there is no such session.
+    template <class Session, class Ask>
+    static int ask_session(Session* session, Ask ask, int otherwise = REQUEST_REFUSED) {
+        return session ? KeloBase::unless_out_of_memory([&] { return ask(*session); }) : otherwise;
+    }
+
+    /// The same of the level-1 group or of the front, whichever there is.
     template <class Ask>
     int ask_level1(Ask ask) {
-        if (MulticastSession* group = group_.get()) return ask(*group);
-        MdApiSession* front = front_.get();
-        return front ? ask(*front) : REQUEST_REFUSED;
+        return group_.get() ? ask_session(group_.get(), ask) : ask_session(front_.get(), ask);
     }
 
     bool is_logged_in() const;
@@ -103,9 +108,9 @@ private:
     int request(const Kind& kind, Verb verb, char market_id);
 
     int inquire(std::uint16_t transaction_id, const auto* inquiry, int request_id) {
-        MdApiSession* front = front_.get();
-        if (!front || !inquiry) return REQUEST_REFUSED;
-        return front->inquire(transaction_id, to_record<VazuInquiryMarketDataField>(*inquiry, request_id));
+        if (!inquiry) return REQUEST_REFUSED;
+        const auto record = to_record<VazuInquiryMarketDataField>(*inquiry, request_id);
+        return ask_session(front_.get(), [&](auto& front) { return front.inquire(transaction_id, record); });
     }
 
     // ---- On the callback thread

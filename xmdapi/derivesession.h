@@ -1,7 +1,5 @@
 #pragma once
 
-#include <unordered_set>
-
 #include "client/frontsession.h"
 #include "kinds.h"
 
@@ -33,7 +31,7 @@ private:
     // Under the mutex.
     KeloBase::VazuFlow answer_flow_{16};
     KeloBase::VazuFlowWriter answer_writer_{&answer_flow_};
-    std::unordered_set<SecurityKey, SecurityKey::Hash> subscribed_;
+    SecuritySet subscribed_;
 };
 
 }  // namespace KELOLEV1API

@@ -2,8 +2,6 @@
 
 #include <bitset>
 #include <string_view>
-#include <unordered_set>
-#include <utility>
 
 #include "securitykey.h"
 
@@ -35,11 +33,10 @@ public:
         return exchanges_[index(key.exchange_id())] || securities_.contains(key);
     }
 
-    /// Moves the smaller set into the larger; `request` is left with what both had.
+    /// Takes `request` apart. Without memory nothing changes.
     void add(Filter& request) {
+        unite(securities_, request.securities_);
         exchanges_ |= request.exchanges_;
-        if (securities_.size() < request.securities_.size()) std::swap(securities_, request.securities_);
-        securities_.merge(request.securities_);
     }
 
     void remove(const Filter& request) {
@@ -51,7 +48,7 @@ private:
     static unsigned char index(char exchange_id) { return static_cast<unsigned char>(exchange_id); }
 
     std::bitset<256> exchanges_;
-    std::unordered_set<SecurityKey, SecurityKey::Hash> securities_;
+    SecuritySet securities_;
 };
 
 }  // namespace KELOLEV1API

@@ -119,12 +119,13 @@ int MulticastSession::change_filter(const Kind& kind, Verb verb, Filter request,
     Subscription* subscription = find(kind.datagram);
     std::lock_guard lock(mutex_);
     if (!subscription || (is_level1() && !logged_in_)) return REQUEST_REFUSED;
-    write_success(writer_, kind.answer_id(verb), answer);
+    writer_.reserve(1);
     if (verb == SUBSCRIBE) {
         subscription->filter.add(request);
     } else {
         subscription->filter.remove(request);
     }
+    write_success(writer_, kind.answer_id(verb), answer);
     return REQUEST_TAKEN;
 }
 

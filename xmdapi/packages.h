@@ -43,8 +43,13 @@ void write_package(KeloBase::VazuFlowWriter& writer, std::uint16_t transaction_i
     writer.commit_node();
 }
 
-/// A leaf for each of the `SecurityKey`s, at most `most` in a package. No key, no package.
+inline void reserve_codes(KeloBase::VazuFlowWriter& writer, std::size_t count, std::size_t most) {
+    writer.reserve((count + most - 1) / most);
+}
+
+/// A leaf for each of the `SecurityKey`s, at most `most` in a package. No key, no package; no memory, none.
 void write_codes(KeloBase::VazuFlowWriter& writer, std::uint16_t transaction_id, const auto& keys, std::size_t most) {
+    reserve_codes(writer, keys.size(), most);
     for (auto key = keys.begin(); key != keys.end();) {
         KeloBase::VazuNode* root = writer.alloc_node(transaction_id);
         for (std::size_t left = most; left > 0 && key != keys.end(); --left) append_record(root, key++->record());

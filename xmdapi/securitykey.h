@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <cstring>
 #include <string_view>
+#include <unordered_set>
 #include <vector>
 
 #include "base/text.h"
@@ -59,5 +60,16 @@ public:
 private:
     CKELOVazuSpecificSecurityField security_;
 };
+
+using SecuritySet = std::unordered_set<SecurityKey, SecurityKey::Hash>;
+
+/// Adds all of `more` to `set`, or without memory none. The smaller one is moved; `more` is left with what both had.
+inline void unite(SecuritySet& set, SecuritySet& more) {
+    const std::size_t total = set.size() + more.size();
+    SecuritySet& larger = set.size() < more.size() ? more : set;
+    if (total >= larger.bucket_count()) larger.reserve(2 * total);
+    if (&larger == &more) set.swap(more);
+    set.merge(more);
+}
 
 }  // namespace KELOLEV1API

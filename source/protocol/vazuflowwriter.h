@@ -27,6 +27,9 @@ public:
         return header;
     }
 
+    /// The next so many packages will need no memory: for a request that is stored whole or not at all.
+    void reserve(std::size_t packages) { flow_->alloc(packages * MsgSegment::size_for(MAX_PACKAGE_SIZE)); }
+
     /// Starts a package with room for the largest body and returns its root.
     virtual VazuNode* alloc_node(std::uint16_t transaction_id) {
         package_.attach(alloc(MAX_PACKAGE_BODY_SIZE));
