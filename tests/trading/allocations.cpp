@@ -104,23 +104,25 @@ TEST(Allocations, ARequestWithoutMemoryIsRefusedAndLeavesNothing) {
         ASSERT_TRUE(
             eventually([&] { return program.api->ReqUserLogin(&login, 2) == 0 && ext.tcp().data_count() > 0; }));
     }
-    ASSERT_EQ(insist([&] { return program.api->ReqUserLogin(&login, 77); }), 0);
+    std::strcpy(login.LogInAccount, "insisting");
+    ASSERT_EQ(insist([&] { return program.api->ReqUserLogin(&login, 2); }), 0);
     ASSERT_EQ(insist([&] { return program.api->ReqGetConnectionInfo(3); }), 0);
     for (int round = 0; round < ROUNDS; ++round) {
         ASSERT_EQ(insist([&] { return program.api->ReqOrderInsert(&order, 4); }), 0);
         ASSERT_EQ(insist([&] { return program.api->ReqQryOrder(&filter, 5); }), 0);
     }
     EXPECT_GT(refusals, 5);
-    ASSERT_EQ(program.api->ReqUserLogin(&login, 78), 0);
+    std::strcpy(login.LogInAccount, "last");
+    ASSERT_EQ(program.api->ReqUserLogin(&login, 2), 0);
 
-    const auto logins = [](const front::TradingFront& each, int request_id) {
-        return std::ranges::count(each.requests("ReqUserLogin"), request_id, [&](const front::Package& package) {
-            return front::get<FIELD(ReqUserLogin)>(package.leaf()).UserRequestID;
+    const auto logins = [](const front::TradingFront& each, std::string_view account) {
+        return std::ranges::count_if(each.requests("ReqUserLogin"), [&](const front::Package& package) {
+            return front::get<FIELD(ReqUserLogin)>(package.leaf()).LogInAccount == account;
         });
     };
     for (const front::TradingFront* each : {&front, HAS_EXT_FRONT ? &ext : &front}) {
-        ASSERT_TRUE(eventually([&] { return logins(*each, 78) > 0; }));
-        EXPECT_EQ(logins(*each, 77), 1);
+        ASSERT_TRUE(eventually([&] { return logins(*each, "last") > 0; }));
+        EXPECT_EQ(logins(*each, "insisting"), 1);
     }
     EXPECT_EQ(front.requests("ReqGetConnectionInfo").size(), 1u);
     EXPECT_EQ(front.requests("ReqOrderInsert").size(), std::size_t{ROUNDS});
