@@ -34,8 +34,9 @@ void MsgAllocator::restart(int base) {
     Lock lock(lock_);
     if (&segments_.back() == current_) {
         // The oldest segment is about to be given up in any case.
-        if (spares_.empty() && !is_in_use(&segments_.front()))
+        if (spares_.empty() && !is_in_use(&segments_.front())) {
             spares_.splice(spares_.end(), segments_, segments_.begin());
+        }
         need_spare(lock, 0);
     }
     ++run_;

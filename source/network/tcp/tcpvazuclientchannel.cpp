@@ -170,7 +170,7 @@ void TcpVazuClientChannel::send_sub_req() {
 }
 
 void TcpVazuClientChannel::send_heart_beat() {
-    if (connected_ && !socket_full_ && Clock::monotonic() - last_send_ >= SECOND) send_control(0, 0);
+    if (connected_ && Clock::monotonic() - last_send_ >= SECOND && !is_available()) send_control(0, 0);
 }
 
 void TcpVazuClientChannel::send_control(std::uint16_t flow_id, int count) {

@@ -54,7 +54,7 @@ public:
     /// True pauses reception, until false or the next `connect`. Bytes that wait keep the reactor awake meanwhile.
     void set_blocking(bool blocking) { paused_ = blocking; }
 
-    /// Sends a heartbeat unless something was sent within the last second, or the socket is full.
+    /// Sends a heartbeat unless something was sent within the last second, or waits to be.
     void send_heart_beat();
 
     /// Sends the subscribe requests that are due.
