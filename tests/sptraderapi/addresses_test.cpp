@@ -1,5 +1,6 @@
-// What only this library makes of addresses: empty texts, an '@', and the identity that nobody can set.
+// What only this library makes of addresses: empty texts, an '@', and the identity that no customer can set.
 
+#include "../../sptraderapi/ckelovazusptraderapiimpl.h"
 #include "front/nameserver.h"
 #include "trading/scene.h"
 
@@ -40,6 +41,20 @@ TEST(NameServers, NameTheFrontForAnEmptyIdentity) {
     const Bytes version = bytes_of(std::int16_t{2});
     EXPECT_EQ(names.tcp().data().at(0).body, root(0x0111, leaf(0x0114, version + zeros(122))));
     EXPECT_TRUE(names.tcp().wait_closed());
+}
+
+TEST(NameServers, GetAnIdentityThatTheImplementationWasTold) {
+    NameServer names;
+    Customer customer;
+    KELOSPAPI::CKELOVazuSPNezoUserInfoField identity{};
+    std::strcpy(identity.NezoNodeID, "42");
+    auto* implementation = static_cast<KELOSPAPI::CKELOVazuSPTraderApiImpl*>(customer.api());
+    implementation->RegisterNezoUserInfo(&identity);
+    implementation->RegisterNezoUserInfo(nullptr);
+    customer->RegisterNameServer(names.address().data());
+    customer->Init();
+    ASSERT_TRUE(hurry([&] { return names.tcp().data_count() > 0; }));
+    EXPECT_EQ(get_text(names.tcp().data().at(0).leaf(), 15, 11), "42");
 }
 
 TEST(NameServers, AnAnswerWithoutAnAddressMakesTheSessions) {

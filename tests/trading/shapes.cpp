@@ -90,7 +90,7 @@ Bytes Shape::picked(View record, View indexes) const {
         if (numbers.peek() == ':') numbers.ignore() >> size;
         target.add(size, member.is_text);
         result.resize(target.members_.back().offset);
-        result += record.substr(member.offset, member.size);
+        result += record.substr(member.offset, std::min(size, member.size));
     }
     result.resize(target.size());
     return result;

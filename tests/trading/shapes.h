@@ -34,7 +34,7 @@ public:
     /// Zero in the last byte of each text, and otherwise as it is.
     front::Bytes terminated(front::Bytes record) const;
 
-    /// A record made of the members with these indexes. "7:121" widens a text to so many bytes.
+    /// A record made of the members with these indexes. "7:121" widens or cuts a text to so many bytes.
     front::Bytes picked(front::View record, front::View indexes) const;
 
 private:
