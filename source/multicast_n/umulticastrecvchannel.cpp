@@ -21,16 +21,16 @@ std::vector<std::string> local_addresses() {
 
 UMulticastRecvChannel::UMulticastRecvChannel(ChannelReactor* reactor, UMULTICAST::MulticastCallBack* callback,
                                              Micros alive_timeout)
-    : UMulticastChannel(reactor),
+    : reactor_(reactor),
       callback_(callback),
       alive_timeout_(alive_timeout),
       buffer_(new char[MULTICAST_RECV_BUFFER_LEN]),
       adapters_(local_addresses()) {}
 
-bool UMulticastRecvChannel::join(const char* group, int port, const char* source, const char* interface) {
+bool UMulticastRecvChannel::join(const MulticastGroup& group) {
     assert(reactor_->is_inside() && !is_joined());
-    const char* adapter = adapters_.choose(interface);
-    if (!adapter || !socket_.open() || !socket_.join(group, port, source, adapter)) {
+    const char* adapter = adapters_.choose(group.interface);
+    if (!adapter || !socket_.open() || !socket_.join(group.host.c_str(), group.port, group.source.c_str(), adapter)) {
         socket_.close();
         return false;
     }

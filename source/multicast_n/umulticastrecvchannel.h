@@ -4,13 +4,15 @@
 
 #include "multicast_n/adapterround.h"
 #include "multicast_n/multicastcallback.h"
-#include "multicast_n/umulticastchannel.h"
+#include "multicast_n/multicastgroup.h"
+#include "network/reactor/channelreactor.h"
+#include "network/socket/multicastsocket.h"
 
 namespace KeloBase {
 
 /// Hands the datagrams of one group to a callback, in place. Everything is for the reactor's thread, and the channel
 /// must be closed there before it is deleted.
-class UMulticastRecvChannel final : public UMulticastChannel {
+class UMulticastRecvChannel final : public Channel {
 public:
     /// More than any datagram has.
     static constexpr int MULTICAST_RECV_BUFFER_LEN = 81920;
@@ -21,8 +23,8 @@ public:
     /// `callback` may be null.
     UMulticastRecvChannel(ChannelReactor* reactor, UMULTICAST::MulticastCallBack* callback, Micros alive_timeout);
 
-    /// With an `interface` that the host does not have, each call tries another adapter.
-    bool join(const char* group, int port, const char* source, const char* interface);
+    /// With an interface that the host does not have, each call tries another adapter.
+    bool join(const MulticastGroup& group);
     bool is_joined() const { return socket_.is_valid(); }
 
     /// The callback hears of it unless `reason` is 0 or nothing had come.
@@ -34,15 +36,17 @@ public:
     int recv() override;
     int send() override { return SEND_IDLE; }
 
-    using UMulticastChannel::get_fd;
+    int get_fd() override { return socket_.get_fd(); }
     void get_fd(int& read_fd, int& write_fd) override;
 
 private:
     bool read_some();
 
+    ChannelReactor* const reactor_;
     UMULTICAST::MulticastCallBack* const callback_;
     const Micros alive_timeout_;
     const std::unique_ptr<char[]> buffer_;
+    MulticastSocket socket_;
     AdapterRound adapters_;
     bool notified_ = false;
     Micros last_recv_ = 0;

@@ -16,7 +16,7 @@ UMulticastRecvHandler::~UMulticastRecvHandler() {
 }
 
 void UMulticastRecvHandler::register_address(const char* group, int port, const char* source, const char* interface) {
-    reactor_->call([&] { address_ = {group, port, source, interface}; });
+    reactor_->call([&] { group_ = {group, port, source, interface}; });
 }
 
 void UMulticastRecvHandler::start() {
@@ -32,7 +32,7 @@ void UMulticastRecvHandler::stop() {
 
 bool UMulticastRecvHandler::on_timer(int) {
     if (!channel_.is_joined()) {
-        channel_.join(address_.group.c_str(), address_.port, address_.source.c_str(), address_.interface.c_str());
+        channel_.join(group_);
     } else if (!channel_.check_alive()) {
         channel_.close(CLOSE_GROUP_SILENT);
     }

@@ -43,7 +43,7 @@ private:
     bool on_timer(int id) override;
 
     ChannelReactor* const reactor_;
-    MulticastAddress address_;
+    MulticastGroup group_;
     UMulticastRecvChannel channel_;
     Timer* const timer_;
 };

@@ -2,8 +2,7 @@
 
 #include <string>
 
-#include "network/reactor/channelreactor.h"
-#include "network/socket/multicastsocket.h"
+#include "base/clock.h"
 
 namespace KeloBase {
 
@@ -16,34 +15,21 @@ constexpr int MULTICAST_TIMER_ID = 10000;
 constexpr Micros MULTICAST_TIMER_PERIOD = SECOND;
 
 /// Where a group is, as registered with a handler. A null text is an empty one.
-struct MulticastAddress {
-    MulticastAddress() = default;
-    MulticastAddress(const char* group_text, int port_number, const char* source_text, const char* interface_text)
-        : group(or_empty(group_text)),
+struct MulticastGroup {
+    MulticastGroup() = default;
+    MulticastGroup(const char* host_text, int port_number, const char* source_text, const char* interface_text)
+        : host(or_empty(host_text)),
           port(port_number),
           source(or_empty(source_text)),
           interface(or_empty(interface_text)) {}
 
-    std::string group;
+    std::string host;
     int port = 0;
     std::string source;
     std::string interface;
 
 private:
     static const char* or_empty(const char* text) { return text ? text : ""; }
-};
-
-/// One direction of a group on a reactor.
-class UMulticastChannel : public Channel {
-public:
-    using Channel::get_fd;
-    int get_fd() final { return socket_.get_fd(); }
-
-protected:
-    explicit UMulticastChannel(ChannelReactor* reactor) : reactor_(reactor) {}
-
-    ChannelReactor* const reactor_;
-    MulticastSocket socket_;
 };
 
 }  // namespace KeloBase
