@@ -7,7 +7,10 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <fstream>
+#include <set>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -22,6 +25,14 @@ inline void pin(int cpu, pid_t thread = 0) {
     CPU_ZERO(&set);
     CPU_SET(static_cast<std::size_t>(cpu % sysconf(_SC_NPROCESSORS_ONLN)), &set);
     sched_setaffinity(thread, sizeof set, &set);
+}
+
+inline std::set<pid_t> threads() {
+    std::set<pid_t> ids;
+    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
+        ids.insert(std::stoi(task.path().filename()));
+    }
+    return ids;
 }
 
 /// Microseconds.

@@ -41,14 +41,6 @@ const bool is_stock = &measured == &traderapi();
 
 const char* stock_goal(const char* goal) { return is_stock ? goal : ""; }
 
-std::set<pid_t> threads() {
-    std::set<pid_t> ids;
-    for (const auto& task : std::filesystem::directory_iterator("/proc/self/task")) {
-        ids.insert(std::stoi(task.path().filename()));
-    }
-    return ids;
-}
-
 /// Answers orders with bytes made beforehand, as the raw pair does, or not at all.
 struct Front : front::TradingFront {
     enum Answers { NOT, AT_ONCE, NOTING_THE_TIME };

@@ -1,5 +1,6 @@
 #include "front/group.h"
 
+#include <netinet/udp.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -33,6 +34,19 @@ Group::~Group() {
 std::string Group::address() const { return "udp://" + host_ + ":" + std::to_string(port()); }
 
 void Group::send(View datagram) const { send_on(sender_, datagram); }
+
+void Group::send_train(View datagrams, std::size_t size) const {
+    iovec bytes{const_cast<char*>(datagrams.data()), datagrams.size()};
+    alignas(cmsghdr) char control[CMSG_SPACE(sizeof(std::uint16_t))] = {};
+    const msghdr message{nullptr, 0, &bytes, 1, control, sizeof control, 0};
+    cmsghdr* option = CMSG_FIRSTHDR(&message);
+    option->cmsg_len = CMSG_LEN(sizeof(std::uint16_t));
+    option->cmsg_level = SOL_UDP;
+    option->cmsg_type = UDP_SEGMENT;
+    const auto each = static_cast<std::uint16_t>(size);
+    std::memcpy(CMSG_DATA(option), &each, sizeof each);
+    checked(static_cast<int>(TEMP_FAILURE_RETRY(sendmsg(sender_.fd(), &message, 0))), "sendmsg");
+}
 
 void Group::send_from(const std::string& from_host, int from_port, View datagram) const {
     send_on(open_sender(from_host, from_port), datagram);
