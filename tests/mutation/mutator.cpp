@@ -1,8 +1,8 @@
 #include "mutation/mutator.h"
 
 #include <algorithm>
-#include <iterator>
 
+#include "front/marketdata.h"
 #include "front/udppeer.h"
 
 namespace mutation {
@@ -38,6 +38,65 @@ Input Mutator::name_server_stream() {
     return as_stream(packages);
 }
 
+Input Mutator::market_datagrams() {
+    Input datagrams;
+    for (std::size_t left = 1 + below(8); left > 0; --left) {
+        const MarketKind& kind = any_of(market_kinds());
+        const int type = one_in(8) || kind.datagram == 0 ? kind.base + static_cast<int>(below(5)) : kind.datagram;
+        datagrams.push_back(datagram(type, market_image(market_data().layout(kind.record))));
+        if (one_in(16)) datagrams.back().resize(below(4));
+    }
+    damage(datagrams);
+    return datagrams;
+}
+
+Input Mutator::market_bodies() {
+    const Dialect& dialect = market_data();
+    constexpr View MERGED[] = {"RtnMarketData", "RtnSPMarketData", "RtnRapidMarketData"};
+    Input bodies;
+    for (std::size_t left = 1 + below(8); left > 0; --left) {
+        const Message& message = one_in(2) ? dialect.message(any_of(MERGED)) : any_of(dialect.messages);
+        std::vector<View> names{message.record, "RspInfo"};
+        if (message.name.starts_with("RspInquiry")) names = {"QryRspInfo", message.record};
+        if (std::ranges::count(MERGED, message.name) > 0) {
+            names = {slices_of(message.record).front()};
+            while (!one_in(5)) names.push_back(one_in(20) ? message.record : any_of(slices_of(message.record)));
+        }
+        if (one_in(4)) std::swap(names.front(), names[below(names.size())]);
+        if (one_in(8)) names[below(names.size())] = any_of(dialect.layouts).name;
+        if (one_in(8)) names.pop_back();
+
+        Bytes content;
+        for (const View name : names) {
+            const Bytes next = leaf(dialect.layout(name).id, market_image(dialect.layout(name)));
+            if (content.size() + next.size() <= LARGEST_CONTENT) content += next;
+        }
+        bodies.push_back(root(message.id, content));
+    }
+    return bodies;
+}
+
+// Noise, so most texts have no end. The few keys differ as little as keys can, and come again and again.
+Bytes Mutator::market_image(const Layout& layout) {
+    constexpr char EXCHANGES[] = {'1', '2', '2', 'a', '\0'};
+    const Bytes longest(30, 'x');
+    const Bytes codes[] = {"000001", "0000011", "", "00000000", longest.substr(1), longest, longest + 'y'};
+    Bytes image = noise(layout.size);
+    for (const Member& member : layout.members) {
+        if (one_in(16)) continue;
+        if (member.name == "ExchangeID" || member.name == "MarketID") {
+            image[member.offset] = any_of(EXCHANGES);
+        } else if (member.name == "SecurityID") {
+            const Bytes code = (any_of(codes) + '\0').substr(0, member.size);
+            image.replace(member.offset, code.size(), code);
+        } else if (member.name == "ErrorID" && one_in(2)) {
+            put(image, member.offset, 0);
+        }
+    }
+    if (one_in(4)) image.resize(one_in(2) ? layout.size - 1 + below(10) : below(layout.size), 'z');
+    return image;
+}
+
 Bytes Mutator::noise(std::size_t size) {
     Bytes bytes = zeros(size);
     for (char& byte : bytes) byte = static_cast<char>(random_());
@@ -49,8 +108,7 @@ Bytes Mutator::children(int depth) {
     constexpr std::size_t SIZES[] = {0, 1, 7, 20, 87, 88, 89, 124, 200};
     Bytes content;
     for (std::size_t left = below(4); left > 0; --left) {
-        content +=
-            depth < 2 && one_in(4) ? root(1, children(depth + 1)) : leaf(2, noise(SIZES[below(std::size(SIZES))]));
+        content += depth < 2 && one_in(4) ? root(1, children(depth + 1)) : leaf(2, noise(any_of(SIZES)));
     }
     return content;
 }
@@ -79,7 +137,7 @@ void Mutator::damage(Bytes& package) {
     const std::size_t member = at & ~std::size_t{1};
     switch (below(6)) {
     case 0: package[at] = static_cast<char>(package[at] ^ (1 << below(8))); break;
-    case 1: put(package, member, EDGES[below(std::size(EDGES))]); break;
+    case 1: put(package, member, any_of(EDGES)); break;
     case 2:
         put(package, member, static_cast<std::uint16_t>(get<std::uint16_t>(package, member) + below(17) - 8));
         break;
