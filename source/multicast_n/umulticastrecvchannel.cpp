@@ -1,6 +1,8 @@
 #include "multicast_n/umulticastrecvchannel.h"
 
+#include <algorithm>
 #include <cassert>
+#include <iterator>
 #include <utility>
 
 #include "network/socket/interfaces.h"
@@ -24,7 +26,7 @@ UMulticastRecvChannel::UMulticastRecvChannel(ChannelReactor* reactor, UMULTICAST
     : reactor_(reactor),
       callback_(callback),
       alive_timeout_(alive_timeout),
-      buffer_(new char[MULTICAST_RECV_BUFFER_LEN]),
+      buffer_(new char[MulticastSocket::BATCH * MULTICAST_RECV_BUFFER_LEN]),
       adapters_(local_addresses()) {}
 
 bool UMulticastRecvChannel::join(const MulticastGroup& group) {
@@ -52,31 +54,42 @@ int UMulticastRecvChannel::close(int reason) {
 bool UMulticastRecvChannel::check_alive() {
     const Micros too_old = Clock::monotonic() - alive_timeout_;
     for (int read = 0; last_recv_ <= too_old && read < MOST_WAITING; read += DATAGRAMS_PER_EVENT) {
-        if (!read_some()) break;
+        if (recv() < DATAGRAMS_PER_EVENT) break;
     }
     return last_recv_ > too_old;
 }
 
+// The first datagram is read alone: it is the one that a customer waits for, and mostly the only one.
 int UMulticastRecvChannel::recv() {
-    read_some();
-    return 0;
+    int lengths[MulticastSocket::BATCH];
+    lengths[0] = socket_.recv(buffer_.get(), MULTICAST_RECV_BUFFER_LEN);
+    if (lengths[0] < 0) return 0;
+    bool heard = deliver({lengths, 1});
+
+    std::size_t count = 1;
+    for (bool more = true; more && count < DATAGRAMS_PER_EVENT;) {
+        const std::span<int> wanted(lengths, std::min(std::size(lengths), DATAGRAMS_PER_EVENT - count));
+        const std::size_t read = socket_.recv_batch(buffer_.get(), MULTICAST_RECV_BUFFER_LEN, wanted);
+        heard |= deliver(wanted.first(read));
+        count += read;
+        more = read == wanted.size();
+    }
+    if (heard) last_recv_ = Clock::monotonic();
+    return static_cast<int>(count);
 }
 
-// True when more may wait.
-bool UMulticastRecvChannel::read_some() {
+// True when there was a sign of life among them. A callback may close the channel.
+bool UMulticastRecvChannel::deliver(std::span<const int> lengths) {
     bool heard = false;
-    int count = 0;
-    for (; count < DATAGRAMS_PER_EVENT && is_joined(); ++count) {
-        const int length = socket_.recv(buffer_.get(), MULTICAST_RECV_BUFFER_LEN);
-        if (length < 0) break;
-        if (length == 0) continue;
+    for (std::size_t i = 0; i < lengths.size() && is_joined(); ++i) {
+        if (lengths[i] == 0) continue;
         heard = true;
         if (!callback_) continue;
         if (!std::exchange(notified_, true)) callback_->on_join_mcast_goup();
-        if (length != MULTICAST_HEARTBEAT_LENGTH && is_joined()) callback_->on_mcast_message(length, buffer_.get());
+        if (lengths[i] == MULTICAST_HEARTBEAT_LENGTH || !is_joined()) continue;
+        callback_->on_mcast_message(lengths[i], buffer_.get() + i * MULTICAST_RECV_BUFFER_LEN);
     }
-    if (heard) last_recv_ = Clock::monotonic();
-    return count == DATAGRAMS_PER_EVENT;
+    return heard;
 }
 
 void UMulticastRecvChannel::get_fd(int& read_fd, int& write_fd) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <span>
 
 #include "multicast_n/adapterround.h"
 #include "multicast_n/multicastcallback.h"
@@ -33,6 +34,7 @@ public:
     /// False when nothing has come for the time-out, and nothing waits in the socket either.
     bool check_alive();
 
+    /// Returns how many datagrams it has read.
     int recv() override;
     int send() override { return SEND_IDLE; }
 
@@ -40,12 +42,12 @@ public:
     void get_fd(int& read_fd, int& write_fd) override;
 
 private:
-    bool read_some();
+    bool deliver(std::span<const int> lengths);
 
     ChannelReactor* const reactor_;
     UMULTICAST::MulticastCallBack* const callback_;
     const Micros alive_timeout_;
-    const std::unique_ptr<char[]> buffer_;
+    const std::unique_ptr<char[]> buffer_;  // for a batch; only the pages that datagrams reach take memory
     MulticastSocket socket_;
     AdapterRound adapters_;
     bool notified_ = false;

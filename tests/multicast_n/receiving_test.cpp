@@ -85,6 +85,25 @@ TEST_F(Receiving, DeliversEveryDatagramWholeButThoseOfTwoBytes) {
     EXPECT_EQ(news(4), (News{"1", "333", longest, "last"}));
 }
 
+TEST_F(Receiving, WhatWaitsComesInOrderHoweverMuchItIs) {
+    start(LOOPBACK);
+    group.send_heartbeat();
+    news(1);
+    for (std::size_t count = 1; count <= 70; ++count) {
+        News expected;
+        reactor.call([&] {
+            for (std::size_t i = 0; i < count; ++i) {
+                if (i % 7 == 3) {
+                    group.send_from("127.0.0.2", 0, "noise");
+                } else {
+                    group.send(expected.emplace_back(front::junk(i == 1 || i == 2 ? 30'000 : 3 + i, unsigned(i))));
+                }
+            }
+        });
+        ASSERT_EQ(news(expected.size()), expected) << count;
+    }
+}
+
 TEST_F(Receiving, LeavesASilentGroupOnceAndJoinsAgain) {
     start();
     group.send("one");
@@ -153,12 +172,11 @@ TEST_F(Receiving, AnAddressThatMakesNoSenseFailsEverySecondUntilThereIsABetterOn
 }
 
 TEST_F(Receiving, NothingIsHeardAfterAStopInsideACallback) {
-    for (const News& expected : {News{"join"}, News{"join", "one"}}) {
+    for (const News& expected : {News{"join"}, News{"join", "one"}, News{"join", "one", "two"}}) {
         reactor.call([&] { stop_at = expected.back(); });
         start();
         reactor.call([&] {
-            group.send("one");
-            group.send("three");
+            for (const char* each : {"one", "two", "three"}) group.send(each);
         });
         EXPECT_EQ(news(expected.size()), expected);
         pass(ALIVE_TIMEOUT);

@@ -85,13 +85,34 @@ int MulticastSocket::recv(char* buffer, std::size_t size) {
     sockaddr_in from{};
     socklen_t from_size = sizeof from;
     const int result = recv(buffer, size, reinterpret_cast<sockaddr*>(&from), &from_size);
-    const bool foreign = peer_ && (from.sin_addr.s_addr != peer_->sin_addr.s_addr || from.sin_port != peer_->sin_port);
-    return result > 0 && foreign ? 0 : result;
+    return result > 0 && is_foreign(from) ? 0 : result;
 }
 
 int MulticastSocket::recv(char* buffer, std::size_t size, sockaddr* from, socklen_t* from_size) {
     if (!is_valid()) return 0;
     return static_cast<int>(TEMP_FAILURE_RETRY(recvfrom(get_fd(), buffer, size, MSG_DONTWAIT, from, from_size)));
+}
+
+std::size_t MulticastSocket::recv_batch(char* buffer, std::size_t room, std::span<int> lengths) {
+    if (!is_valid()) return 0;
+    const std::size_t most = std::min(lengths.size(), BATCH);
+    sockaddr_in senders[BATCH];
+    iovec places[BATCH];
+    mmsghdr messages[BATCH];
+    for (std::size_t i = 0; i < most; ++i) {
+        places[i] = {buffer + i * room, room};
+        messages[i] = {{&senders[i], sizeof senders[i], &places[i], 1, nullptr, 0, 0}, 0};
+    }
+    const int result = recvmmsg(get_fd(), messages, static_cast<unsigned>(most), MSG_DONTWAIT, nullptr);
+    const auto count = static_cast<std::size_t>(std::max(result, 0));
+    for (std::size_t i = 0; i < count; ++i) {
+        lengths[i] = is_foreign(senders[i]) ? 0 : static_cast<int>(messages[i].msg_len);
+    }
+    return count;
+}
+
+bool MulticastSocket::is_foreign(const sockaddr_in& sender) const {
+    return peer_ && (sender.sin_addr.s_addr != peer_->sin_addr.s_addr || sender.sin_port != peer_->sin_port);
 }
 
 }  // namespace KeloBase

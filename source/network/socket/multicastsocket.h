@@ -2,6 +2,7 @@
 
 #include <cstddef>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -32,6 +33,11 @@ public:
     int send(const char* data, std::size_t size, const sockaddr* to, socklen_t to_size) override;
     int recv(char* buffer, std::size_t size, sockaddr* from, socklen_t* from_size) override;
 
+    /// Up to `BATCH` datagrams with one system call, which can cost more than a datagram does. Each of them gets one of
+    /// `lengths`, as from `recv`, and the next `room` bytes of `buffer`. Returns how many there were.
+    static constexpr std::size_t BATCH = 16;
+    std::size_t recv_batch(char* buffer, std::size_t room, std::span<int> lengths);
+
     /// Reads the local addresses anew; false when there is none.
     bool get_adapter_info();
 
@@ -40,6 +46,8 @@ public:
     const char* choose_adapter(const char* interface);
 
 private:
+    bool is_foreign(const sockaddr_in& sender) const;
+
     std::vector<std::string> adapters_;
     std::size_t next_adapter_ = 0;
     std::optional<sockaddr_in> peer_;  // the destination of a sender, the source of a receiver
