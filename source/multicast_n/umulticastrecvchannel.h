@@ -36,6 +36,7 @@ public:
 
     /// Returns how many datagrams it has read.
     int recv() override;
+    bool only_receives() const override { return true; }
     int send() override { return SEND_IDLE; }
 
     int get_fd() override { return socket_.get_fd(); }

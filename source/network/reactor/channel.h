@@ -17,8 +17,12 @@ public:
 
     virtual ~Channel() = default;
 
-    /// The descriptor is readable or has failed, or the reactor just tries. The result is not used.
+    /// The descriptor is readable or has failed, or the reactor just tries.
     virtual int recv() = 0;
+
+    /// True for a channel that never sends, and whose `recv` is positive when something came. A spinning reactor that
+    /// has no other just tries it in every pass, which takes one system call off the way of what comes.
+    virtual bool only_receives() const { return false; }
 
     /// Once in every pass while the channel is enabled.
     virtual int send() = 0;

@@ -72,6 +72,8 @@ void ChannelReactor::handle_unit() {
         if (!worked) cpu_relax();
     } else if (timeout_ms_ == 0) {
         read_channels();
+    } else if (Channel* only = channels_.only(); spinning_ && only && only->only_receives()) {
+        traffic |= only->recv() > 0;
     } else {
         traffic |= poll_channels(0);
     }

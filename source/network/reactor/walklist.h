@@ -15,6 +15,9 @@ public:
     /// May still be false after a removal, until the next walk.
     bool empty() const { return items_.empty(); }
 
+    /// Null unless there is exactly one; after a removal that may also take until the next walk.
+    T* only() const { return items_.size() == 1 ? items_.front() : nullptr; }
+
     /// Not during a walk. False when it is listed already.
     bool add(T* item) {
         if (contains(item)) return false;
