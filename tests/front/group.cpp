@@ -4,6 +4,8 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
+#include <fstream>
 
 namespace front {
 namespace {
@@ -35,6 +37,15 @@ std::string Group::address() const { return "udp://" + host_ + ":" + std::to_str
 
 void Group::send(View datagram) const { send_on(sender_, datagram); }
 
+void Group::send_burst(const std::vector<Bytes>& datagrams) const {
+    const Socket witness = listen();
+    for (const Bytes& datagram : datagrams) {
+        send(datagram);
+        char byte;
+        checked(static_cast<int>(TEMP_FAILURE_RETRY(recv(witness.fd(), &byte, 1, 0))), "recv");
+    }
+}
+
 void Group::send_train(View datagrams, std::size_t size) const {
     iovec bytes{const_cast<char*>(datagrams.data()), datagrams.size()};
     alignas(cmsghdr) char control[CMSG_SPACE(sizeof(std::uint16_t))] = {};
@@ -57,13 +68,36 @@ void Group::heartbeats(bool on) {
     heartbeats_ = on;
 }
 
-Socket Group::listen(int buffer_size) const {
+Socket Group::listen() const {
     Socket socket = Socket::open(SOCK_DGRAM);
     socket.set(SOL_SOCKET, SO_REUSEADDR, 1);
-    socket.set(SOL_SOCKET, SO_RCVBUF, buffer_size);
+    socket.set(SOL_SOCKET, SO_RCVBUF, 10 << 20);
     if (!socket.bind(host_, port())) checked(-1, "bind");
     socket.set(IPPROTO_IP, IP_ADD_MEMBERSHIP, ip_mreq{endpoint(host_, 0).sin_addr, endpoint(LOOPBACK, 0).sin_addr});
     return socket;
+}
+
+bool Group::is_read() const {
+    std::ifstream sockets("/proc/thread-self/net/udp");
+    bool found = false;
+    for (std::string line; std::getline(sockets, line);) {
+        unsigned address, waiting;
+        if (std::sscanf(line.c_str(), "%*d: %x:%*x %*s %*s %*x:%x", &address, &waiting) != 2) continue;
+        if (address != endpoint(host_, 0).sin_addr.s_addr) continue;
+        if (waiting != 0) return false;
+        found = true;
+    }
+    return found;
+}
+
+std::size_t Group::room_for(View datagram) {
+    Group group;
+    group.heartbeats(false);
+    const Socket socket = group.listen();
+    group.send_burst(std::vector<Bytes>(20'000, Bytes(datagram)));
+    std::size_t held = 0;
+    for (char byte; recv(socket.fd(), &byte, 1, MSG_DONTWAIT) > 0;) ++held;
+    return held * 9 / 10;
 }
 
 Socket Group::open_sender(const std::string& from_host, int from_port) const {

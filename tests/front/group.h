@@ -27,6 +27,9 @@ public:
     void send(View datagram) const;
     void send_heartbeat() const { send("\x7E\x5E"); }
 
+    /// Returns when each has reached the listeners' sockets, or found one full. None is lost or overtaken on the way.
+    void send_burst(const std::vector<Bytes>& datagrams) const;
+
     /// Up to 64 datagrams of `size` bytes each, one after the other, with one system call.
     void send_train(View datagrams, std::size_t size) const;
 
@@ -36,8 +39,14 @@ public:
     /// None leaves after `heartbeats(false)` has returned.
     void heartbeats(bool on);
 
-    /// A blocking socket that has joined the group and asked for `buffer_size` bytes.
-    Socket listen(int buffer_size = 10 << 20) const;
+    /// A blocking socket that has joined the group and asked for 10 MiB.
+    Socket listen() const;
+
+    /// True when somebody listens, and no listener's socket holds anything.
+    bool is_read() const;
+
+    /// How many of these a socket surely holds that has asked for 10 MiB: `net.core.rmem_max` decides.
+    static std::size_t room_for(View datagram);
 
 private:
     Socket open_sender(const std::string& from_host, int from_port) const;

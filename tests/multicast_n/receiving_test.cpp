@@ -7,6 +7,7 @@
 #include "front/group.h"
 #include "multicast_n/umulticastrecvhandler.h"
 #include "support/eventually.h"
+#include "support/ownnetwork.h"
 
 namespace KeloBase {
 namespace {
@@ -68,6 +69,7 @@ protected:
         return taken;
     }
 
+    [[maybe_unused]] const bool alone = enter_own_network();
     front::Group group;
     News heard;
     std::string stop_at;
@@ -102,6 +104,16 @@ TEST_F(Receiving, WhatWaitsComesInOrderHoweverMuchItIs) {
         });
         ASSERT_EQ(news(expected.size()), expected) << count;
     }
+}
+
+TEST_F(Receiving, ABurstFindsAsMuchRoomAsTheSystemGrants) {
+    const std::string snapshot = front::junk(498);
+    const News burst(front::Group::room_for(snapshot), snapshot);
+    start();
+    group.send_heartbeat();
+    news(1);
+    reactor.call([&] { group.send_burst(burst); });
+    EXPECT_EQ(news(burst.size()).size(), burst.size());
 }
 
 TEST_F(Receiving, LeavesASilentGroupOnceAndJoinsAgain) {
