@@ -202,10 +202,11 @@ std::vector<Call> take_calls(MarketFront& server, Customer& customer, bool is_de
     return calls;
 }
 
-bool reconnecting(MarketFront& server, const std::function<bool()>& condition) {
+bool reconnecting(MarketFront& server, const std::function<bool()>& condition, std::chrono::seconds most) {
+    auto steps = 2 * most.count();
     return eventually([&] {
         if (condition()) return true;
-        if (server.tcp().connected() == 0) KeloBase::Clock::advance(KeloBase::SECOND / 2);
+        if (server.tcp().connected() == 0 && steps-- > 0) KeloBase::Clock::advance(KeloBase::SECOND / 2);
         std::this_thread::sleep_for(std::chrono::microseconds(500));
         return false;
     });

@@ -99,8 +99,10 @@ front::Bytes cleaned(const front::Record& record);
 /// afterwards.
 std::vector<Call> take_calls(front::MarketFront& server, Customer& customer, bool is_derive_server = false);
 
-/// Waits for `condition`, and skips the library's second of patience whenever the server has no connection.
-[[nodiscard]] bool reconnecting(front::MarketFront& server, const std::function<bool()>& condition);
+/// Waits for `condition`, and skips the library's second of patience whenever the server has no connection, by
+/// `most` in all. With ten seconds or more, a connection that the server is slow to accept may be lost again.
+[[nodiscard]] bool reconnecting(front::MarketFront& server, const std::function<bool()>& condition,
+                                std::chrono::seconds most = std::chrono::seconds(3));
 
 /// Sends the group a record of the kind for each security and returns those that reach the customer, who is subscribed
 /// to the exchange 'Z' for this and forgets what was heard before.

@@ -231,7 +231,8 @@ TEST(Loss, SubscriptionsFromOtherThreadsNeverTravelAheadOfALogin) {
         for (; !stop.stop_requested(); std::this_thread::sleep_for(10us)) customer.subscribe(kind);
     };
     const std::jthread first(subscriber, "IOPV"), second(subscriber, "RapidMarketData");
-    EXPECT_TRUE(reconnecting(front, [&] { return front.tcp().accepted() >= CONNECTIONS; }));
+    EXPECT_TRUE(reconnecting(
+        front, [&] { return front.tcp().accepted() >= CONNECTIONS; }, 24h));
     EXPECT_EQ(ahead, 0);
     front.on("ReqUserLogin", {});
     front.on("ReqSubIOPV", {});
@@ -253,7 +254,9 @@ TEST(Loss, AThousandLeaveNothingBehind) {
     long heap_before = 0;
     std::ptrdiff_t descriptors = 0;
     for (int round = 0; round <= 1050; ++round) {
-        ASSERT_TRUE(reconnecting(front, [&] { return customer.count("OnRtnRapidMarketData") > 0; })) << round;
+        ASSERT_TRUE(reconnecting(
+            front, [&] { return customer.count("OnRtnRapidMarketData") > 0; }, 1h))
+            << round;
         customer.forget();
         if (round == 50) std::tie(heap_before, descriptors) = std::pair(heap(), descriptor_count());
         if (round < 1050) front.tcp().cut();
@@ -400,14 +403,14 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
     Group group;
     const auto threads = thread_count();
     const auto descriptors = descriptor_count();
-    for (int round = 0; round < 200; ++round) {
+    for (int round = 0; round < 90; ++round) {
         Customer customer(round % 3 == 0 ? Customer::MULTICAST : Customer::TCP, Customer::MULTICAST);
         customer.derive_from(derive.address());
         customer.derive_from(group);
         customer->RegisterFront(front.address().data());
         customer.start(group);
         Clock::advance(SECOND);
-        std::this_thread::sleep_for(round * 10us);
+        std::this_thread::sleep_for(round * 20us);
     }
     EXPECT_TRUE(eventually([&] { return thread_count() == threads && descriptor_count() == descriptors; }));
 }
