@@ -49,7 +49,6 @@ constexpr std::uint16_t answer_to(int request_id) { return static_cast<std::uint
 enum Verb : int { SUBSCRIBE = 0, UNSUBSCRIBE = 2 };
 
 struct Kind {
-    static constexpr int NONE = -1;
     enum AfterSilence { EMPTIED, KEPT };
 
     std::uint16_t base;
@@ -83,7 +82,8 @@ consteval Kind make(std::uint16_t base, int datagram, std::string_view usual, Ki
             SecurityKey::of<Record>};
 }
 
-constexpr int NONE = Kind::NONE;
+/// The `datagram` of a kind that no group carries.
+constexpr int NONE = -1;
 
 #define KIND(Name, base, By, datagram, usual, after_silence) \
     inline constexpr Kind Name = make<&CKELOVazuXMdSpi::OnRtn##Name>(base, datagram, usual, Kind::after_silence);

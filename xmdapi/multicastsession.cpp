@@ -17,7 +17,7 @@ constexpr KeloBase::Micros ALIVE_TIMEOUT = 6 * KeloBase::SECOND;
 MulticastSession::MulticastSession(KeloBase::ChannelReactor* reactor, const Group& group, std::optional<Events> events)
     : events_(events), receiver_(reactor, this, ALIVE_TIMEOUT) {
     for (const Kind* kind : kind::ALL) {
-        if (kind->datagram != Kind::NONE && is_derived(*kind) != is_level1()) subscriptions_.push_back({kind, {}});
+        if (kind->datagram != kind::NONE && is_derived(*kind) != is_level1()) subscriptions_.push_back({kind, {}});
     }
     const KeloBase::Uri uri(group.address);
     receiver_.register_address(uri.get_host().c_str(), uri.get_port(), group.source.c_str(), group.interface.c_str());

@@ -140,7 +140,7 @@ public:
 
 /// What you call, from any thread. Requests copy what they are given and never wait for the network. They return
 ///    0  taken
-///   -1  not logged in, no such request in this mode, or a null structure or list: nothing was done
+///   -1  not logged in, no such request in this mode, a null structure or list, or no memory: nothing was done
 ///   -2, -3  see SubscribeRapidMarketData
 class __attribute__((visibility("default"))) CKELOVazuXMdApi {
 public:
