@@ -100,6 +100,13 @@ TEST_F(Callbacks, NoneForANoticeOrAMessageOnTheWrongFlow) {
     EXPECT_EQ(drain(), NOTHING_ELSE);
 }
 
+TEST_F(Callbacks, AMarketStatusOnThePrivateFlowCountsWhereItMayComeThere) {
+    front.tcp().publish(PRIVATE, front.body("RtnMarketStatus", "12"));
+    front.push("RtnTradingNotice");
+    ASSERT_TRUE(customer.wait("OnRtnTradingNotice"));
+    EXPECT_EQ(customer.count("OnRtnMarketStatus"), is_private(dialect().message("RtnMarketStatus")) ? 1u : 0u);
+}
+
 TEST_F(Callbacks, ABusyFlowGivesTheOthersATurnAfterAHundred) {
     FIELD(QryOrder) filter{};
     front.on("ReqOrderInsert", [](const Package&) {});

@@ -51,9 +51,10 @@ inline std::string with_ext(const Front& front, const Front& ext) {
     return library::HAS_EXT_FRONT ? front.address() + '@' + ext.address() : front.address();
 }
 
-/// Order returns with the OrderRefs `first` to `last`.
+/// Order returns with the OrderRefs `first` to `last`: combined ones without a trade, where there are such.
 inline void push_orders(front::TradingFront& front, int first, int last) {
-    for (int ref = first; ref <= last; ++ref) front.push("RtnOrder", {{"OrderRef", ref}});
+    const front::View message = library::dialect().order_return().name;
+    for (int ref = first; ref <= last; ++ref) front.push(message, {{"OrderRef", ref}});
 }
 
 inline Numbers order_refs(const Customer& customer) {

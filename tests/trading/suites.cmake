@@ -1,6 +1,6 @@
 # kelo_trading_tests(LIBRARY RECORDS dictionary)
-# The end-to-end tests of a trader library: the suites of this folder, and the sources of the calling one, which tells the
-# suites of its library in library.h, surface.h and shapetables.cpp. The tests' names begin with "LIBRARY.".
+# The end-to-end tests of a trader library: the suites of this folder, and the sources of the calling one, which
+# describes its library in library.h, surface.h and shapetables.cpp. The tests' names begin with "LIBRARY.".
 function(kelo_trading_tests library)
     cmake_parse_arguments(ARG "" "RECORDS" "" ${ARGN})
     set(shared ${CMAKE_CURRENT_FUNCTION_LIST_DIR})
