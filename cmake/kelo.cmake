@@ -53,7 +53,11 @@ function(kelo_test name)
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LIBS} GTest::gtest_main Threads::Threads)
-    gtest_discover_tests(${name} TEST_PREFIX "${ARG_PREFIX}"
+    set(prefix "")
+    if(ARG_PREFIX)
+        set(prefix TEST_PREFIX ${ARG_PREFIX})  # CMake 3.31 warns of an empty one
+    endif()
+    gtest_discover_tests(${name} ${prefix}
         DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES PROPERTIES TIMEOUT 300)
 endfunction()
 
