@@ -49,7 +49,8 @@ public:
     virtual void OnFrontConnected() {}
 
     /// The connection is lost or the level-1 group has fallen silent, and the login has ended. All that was received
-    /// before has been delivered. The library connects or joins again by itself; after the next login, subscribe again:
+    /// before has been delivered, except from a derive group, which goes its own way. The library connects or joins
+    /// again by itself; after the next login, subscribe again:
     ///   - in TCP mode to everything, RapidMarketData from a derive server included;
     ///   - in multicast mode to MarketData, PHMarketData, SpecialMarketData and SPMarketData.
     /// A group's other subscriptions stay, and so do a derive group's; repeating them does no harm.
@@ -173,9 +174,11 @@ public:
 
     /// Before Init, for TCP mode: addresses written tcp://host:port with a dotted IPv4 host, separated by commas; at
     /// most 1023 characters a call. The first is chosen at random; when one cannot be reached the next is tried.
+    /// One that accepts the connection keeps its turn, even if it then stays silent or closes it.
     virtual void RegisterFront(char* addresses) = 0;
 
     /// Before Init, in place of fronts or beside them: name servers, which are asked for a front with this identity.
+    /// One that accepts the connection is waited for without a limit. The first answer is the only one, even if empty.
     virtual void RegisterNameServer(char* addresses) = 0;
     virtual void RegisterNezoUserInfo(CKELOVazuNezoUserInfoField* identity) = 0;
 
@@ -184,7 +187,8 @@ public:
     /// address       Written udp://group:port.
     /// interface_ip  The dotted address of the local interface on which the group arrives. Without one that the host
     ///               has, the library tries its interfaces in turn, some seven seconds each, and goes on to the next
-    ///               after every silence.
+    ///               after every silence. It knows only the interfaces that were there at Init. What anybody on
+    ///               this host has joined on another interface, with the same group and port, is heard as well.
     /// source_ip     Unless empty: only datagrams from this address, sent from the group's own port, are heard.
     ///
     /// When no OnFrontConnected comes, no datagram arrives: check the interface, the source and its port, the firewall
@@ -206,7 +210,8 @@ public:
     /// Null silences the callbacks; what comes meanwhile counts as heard.
     virtual void RegisterSpi(CKELOVazuXMdSpi* spi) = 0;
 
-    /// These three need no login. In TCP mode, while the connection is down, they are kept and sent on the next one.
+    /// These three need no login. In TCP mode, while the connection is down, they are kept and sent on the next one;
+    /// but they return -1 until Init has a front to connect to, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, and fills in InnerIPAddress,
@@ -258,8 +263,8 @@ public:
     virtual int UnSubscribeSPMarketStatus(char market_id) = 0;
     virtual int ReqInquirySPMarketDataMirror(CKELOVazuInquiryMarketDataField* inquiry, int request_id) = 0;
 
-    /// From derive servers: the codes are sent now or as soon as one is connected. -2 when none is registered; -3 at a
-    /// null code, and then the codes before it count and the answer comes.
+    /// From derive servers: the codes are sent now or as soon as one is connected. -2 when none is registered, and in
+    /// multicast mode; -3 at a null code, and then the codes before it count and the answer comes.
     /// From a derive group: filtered as in multicast mode, but exchange id '\0' is '1' and '2'. -3 when none is
     /// registered.
     virtual int SubscribeRapidMarketData(char** codes, int count, char exchange_id) = 0;
