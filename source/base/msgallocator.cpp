@@ -1,8 +1,11 @@
 #include "base/msgallocator.h"
 
 #include <string.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <memory>
 #include <new>
 
 #include "base/msgcursor.h"
@@ -12,6 +15,14 @@ namespace {
 
 std::size_t usable(std::size_t size) {
     return std::clamp(size, MsgSegment::size_for(0), MsgAllocator::LARGEST_SEGMENT);
+}
+
+// The heap keeps what is freed below a block in use, so a backlog's memory would stay with the process for good.
+void give_pages_back(const MsgSegment& segment) {
+    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
+    void* start = segment.data.get();
+    std::size_t size = segment.size;
+    if (std::align(page, page, start, size)) madvise(start, size / page * page, MADV_DONTNEED);
 }
 
 }  // namespace
@@ -187,6 +198,7 @@ void MsgAllocator::release(Lock& lock, bool behind_reader) {
 void MsgAllocator::discard(Segments& segments) const {
     for (; !segments.empty(); segments.pop_front()) {
         if (secret_) explicit_bzero(segments.front().data.get(), segments.front().size);
+        give_pages_back(segments.front());
     }
 }
 
