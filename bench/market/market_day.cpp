@@ -14,8 +14,9 @@ namespace {
 constexpr int CONNECTIONS = 1'000;
 constexpr long long RECORDS_EACH = 100'000;
 
-/// `send(count)` returns when they have left, `lose` ends the connection, `meanwhile` helps it back.
-void day(Customer& customer, const long long& sent, long long step, auto send, auto lose, auto meanwhile) {
+/// `is_read` tells that the library has taken in what was sent, `lose` ends the connection, `meanwhile` helps it back.
+void day(Customer& customer, const long long& sent, long long step, auto send, auto is_read, auto lose,
+         auto meanwhile) {
     const auto await = [&](long long count) {
         const double limit = now() + 10e6;
         while (customer.heard < count) require(now() < limit, "every record");
@@ -37,7 +38,7 @@ void day(Customer& customer, const long long& sent, long long step, auto send, a
     customer.held = true;
     for (long long done = 0; done < 500'000; done += step) {
         send(step);
-        std::this_thread::sleep_for(std::chrono::microseconds(2 * step));
+        require(eventually(is_read), "the library reads on");
     }
     const double peak = resident_kib();
     customer.held = false;
@@ -51,7 +52,8 @@ void tcp() {
     FrontFeed feed;
     Customer customer(feed);
     day(
-        customer, feed.sent, 500, [&](long long count) { feed.publish(count); }, [&] { feed.tcp().cut(); },
+        customer, feed.sent, 500, [&](long long count) { feed.publish(count); },
+        [&] { return feed.tcp().unsent() == 0; }, [&] { feed.tcp().cut(); },
         [&] {
             if (feed.tcp().connected() == 0) Clock::advance(SECOND / 10);
         });
@@ -61,7 +63,7 @@ void multicast() {
     GroupFeed feed;
     Customer customer(feed);
     day(
-        customer, feed.sent, 100, [&](long long count) { feed.flood(count); },
+        customer, feed.sent, 100, [&](long long count) { feed.flood(count); }, [&] { return feed.is_read(); },
         [&] { require(eventually([&] { return Clock::advance(SECOND), !customer.connected; }), "silence"); },
         [&] {
             if (!customer.connected) Clock::advance(SECOND / 10);

@@ -49,6 +49,7 @@ inline double resident_kib() {
 
 inline void require(bool condition, const char* what) {
     if (condition) return;
+    std::fflush(stdout);
     std::fprintf(stderr, "failed: %s\n", what);
     std::_Exit(1);
 }
