@@ -24,7 +24,8 @@ bool Trader::on_handle() {
 }
 
 bool Trader::process_leg(TradeLeg& leg, Portion portion) {
-    bool worked = process_trade_flow(leg, leg.dialog, portion);
+    // TCP waits while a logout that came by UDP is handled: it may hold the answer to the next login.
+    bool worked = !leg.udp_dialog.is_draining() && process_trade_flow(leg, leg.dialog, portion);
     worked |= process_trade_flow(leg, leg.udp_dialog, portion);
     accept_udp_offer(leg);
     if (is_main(leg)) {
@@ -36,10 +37,11 @@ bool Trader::process_leg(TradeLeg& leg, Portion portion) {
     return worked;
 }
 
+// A turn of UDP ends as soon as TCP holds something, so that a logout's answer does not overtake that.
 bool Trader::process_trade_flow(TradeLeg& leg, Inbox& inbox, Portion portion) {
     return inbox.drain(portion, [&](VazuNode::Header* root) {
         dispatch(profile_.dialog_routes, leg, root);
-        return true;
+        return portion == Portion::backlog || !leg.dialog.has_news();
     });
 }
 

@@ -169,23 +169,37 @@ TEST_F(Udp, StaysWhileTheFrontGetsOnHoweverFarBehind) {
     EXPECT_EQ(orders_in(peer.data()), from_to(1, 11));
 }
 
-TEST_F(Udp, ALogoutsAnswerComesBeforeThatOfTheNextLogin) {
+TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
     ASSERT_TRUE(customer.log_in(front));
     UdpPeer& peer = offer();
-    Gate gate(customer, "OnRspError");
-    ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
-    customer.forget();
+    std::uint32_t answers_by_udp = 1;
+    for (const auto way : {Front::Way::TCP, Front::Way::UDP}) {
+        SCOPED_TRACE(way == Front::Way::TCP ? "behind a callback from TCP" : "behind a callback from UDP");
+        Gate gate(customer, way == Front::Way::TCP ? "OnRspError" : "OnRspOrderAction");
+        if (way == Front::Way::TCP) {
+            front.push("RspError");
+        } else {
+            peer.publish(DIALOG, front.body("RspOrderAction", ""));
+            ++answers_by_udp;
+        }
+        ASSERT_TRUE(gate.wait_reached());
+        customer.forget();
 
-    const UdpControl logout_stored{UdpControl::ACK, DIALOG, 2};
-    ASSERT_EQ(customer.send_logout(), 0);
-    ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), logout_stored) > 0; }));
-    ASSERT_TRUE(customer.send_login() == 0 && customer->ReqGetConnectionInfo(1) == 0);
-    ASSERT_TRUE(front.wait_requests("ReqGetConnectionInfo") && wait_stored(front.tcp()));
-    gate.open();
+        front.push("RspUserPasswordUpdate");
+        const UdpControl logout_stored{UdpControl::ACK, DIALOG, ++answers_by_udp};
+        ASSERT_EQ(customer.send_logout(), 0);
+        ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), logout_stored) > 0; }));
+        const std::size_t asked = front.requests("ReqGetConnectionInfo").size();
+        ASSERT_TRUE(customer.send_login() == 0 && customer->ReqGetConnectionInfo(1) == 0);
+        ASSERT_TRUE(front.wait_requests("ReqGetConnectionInfo", asked + 1) && wait_stored(front.tcp()));
+        gate.open();
 
-    ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
-    EXPECT_EQ(customer.names().at(0), "OnRspUserLogout");
-    order_and_wait(1);
+        ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
+        EXPECT_EQ(customer.names().at(0), "OnRspUserPasswordUpdate");
+        EXPECT_EQ(customer.names().at(1), "OnRspUserLogout");
+        order_and_wait(1);
+        ++answers_by_udp;
+    }
 }
 
 TEST_F(Udp, ReleaseSendsAllThatWasAccepted) {
