@@ -284,7 +284,7 @@ public:
 ///
 /// A request copies its structure and waits for no network:
 ///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
-///   -1  not sent: you are not logged in, the connection is down, or the structure is null
+///   -1  not sent: you are not logged in, the connection is down, the structure is null, or memory has run out
 ///   -2  not sent: the front's limit of orders, or of cancels, in one second is reached
 ///
 /// The BusinessUnitID of a request or a filter is never read: the library sends the InvestorID in its place.
@@ -296,6 +296,7 @@ public:
     ///                    current one. Use one directory for each account and library. After a restart, an object that
     ///                    could not open its file, or shared it, hears the whole day again. Where the file system has
     ///                    no extended attributes to tell whose file it is, one that shared it can skip returns.
+    ///                    The public flow's file names no account, so sharing can skip its messages anywhere.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -303,6 +304,8 @@ public:
     ///                        was heard there. When it takes none of them for ten seconds, TCP takes over: those that
     ///                        went by UDP until then get no answer and no callback, and are not sent again; queries
     ///                        tell what became of them. Sent requests stay in memory as long as the channel lives.
+    ///                        Where only the front's datagrams pass, returns can stay away until a request has waited
+    ///                        those ten seconds. Wait for a logout's answer before the next login, which goes by TCP.
     ///                    '2' Two threads never sleep: fastest, at two busy cores. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     static CKELOVazuSPTraderApi* CreateVazuSPTraderApi(const char* flow_path = nullptr, bool encrypt = false,
