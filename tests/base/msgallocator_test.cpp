@@ -1,10 +1,13 @@
 #include "base/msgallocator.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstdint>
 #include <cstring>
 #include <numeric>
 #include <optional>
@@ -148,6 +151,27 @@ TEST(MsgRecycling, TheMemoryOfABurstGoesBack) {
     put_range(store, 0, 10000);
     EXPECT_EQ(drain(cursor), range(0, 10000));
     EXPECT_LT(store.get_size(), 100 * SEGMENT);
+}
+
+// The heap returns a first burst's segments by itself, and would keep those of the later ones.
+TEST(MsgRecycling, EveryBurstsPagesGoBackToTheSystem) {
+    constexpr std::size_t LARGEST = MsgAllocator::LARGEST_SEGMENT;
+    const auto page_size = static_cast<std::uintptr_t>(sysconf(_SC_PAGESIZE));
+    const auto is_resident = [page_size](std::uintptr_t address) {
+        unsigned char state = 0;
+        return mincore(reinterpret_cast<void*>(address - address % page_size), 1, &state) == 0 && (state & 1);
+    };
+    MsgAllocator store(LARGEST, LARGEST, true);
+    MsgCursor reader(store);
+    for (int burst = 0; burst < 3; ++burst) {
+        std::vector<std::uintptr_t> middles(300);  // one of each segment
+        for (std::uintptr_t& middle : middles) {
+            middle = reinterpret_cast<std::uintptr_t>(store.alloc(LARGEST * 3 / 4)) + LARGEST / 2;
+            put(store, burst, LARGEST * 3 / 4);
+        }
+        for (auto message = reader.peek(); !message.empty(); message = reader.peek()) reader.pass(message);
+        EXPECT_LT(std::ranges::count_if(middles, is_resident), 150) << "burst " << burst;
+    }
 }
 
 TEST(MsgRecycling, ARecycledNumberIsNotFound) {
