@@ -267,7 +267,7 @@ public:
 
 /// What you can do, from any thread; but in a forked child the object is of no use, not even to Release.
 ///
-/// A request copies its structure and waits for no network:
+/// A request copies its structure, waits for no network, never throws and is no cancellation point:
 ///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
 ///   -1  not sent: you are not logged in, the connection is down, the structure is null, or memory has run out
 ///   -2  not sent: the front's limit of such requests in one second is reached
@@ -289,7 +289,8 @@ public:
     ///                        tell what became of them. Sent requests stay in memory as long as the channel lives.
     ///                        Where only the front's datagrams pass, returns can stay away until a request has waited
     ///                        those ten seconds. Wait for a logout's answer before the next login, which goes by TCP.
-    ///                    '2' Two threads never sleep: fastest, at two busy cores. A call takes under a microsecond.
+    ///                    '2' Two threads never sleep: fastest, at two busy cores, which under real-time priority must
+    ///                        be their own. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
     ///                    This one connection logs in again by itself after a loss, and its private flow then goes on
