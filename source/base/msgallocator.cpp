@@ -1,11 +1,8 @@
 #include "base/msgallocator.h"
 
 #include <string.h>
-#include <sys/mman.h>
-#include <unistd.h>
 
 #include <algorithm>
-#include <memory>
 #include <new>
 
 #include "base/msgcursor.h"
@@ -15,14 +12,6 @@ namespace {
 
 std::size_t usable(std::size_t size) {
     return std::clamp(size, MsgSegment::size_for(0), MsgAllocator::LARGEST_SEGMENT);
-}
-
-// The heap keeps what is freed below a block in use, so a backlog's memory would stay with the process for good.
-void give_pages_back(const MsgSegment& segment) {
-    const auto page = static_cast<std::size_t>(sysconf(_SC_PAGESIZE));
-    void* start = segment.data.get();
-    std::size_t size = segment.size;
-    if (std::align(page, page, start, size)) madvise(start, size / page * page, MADV_DONTNEED);
 }
 
 }  // namespace
@@ -141,7 +130,8 @@ void MsgAllocator::try_add_spare() {
 }
 
 // Afterwards the first spare can hold `length` bytes. One that has to be made here is not touched: the writer then pays
-// for it page by page instead of all at once.
+// for it page by page instead of all at once. Behind a backlog, where a message waits long in any case, it is a mapped
+// one.
 void MsgAllocator::need_spare(Lock& lock, std::size_t length) {
     const std::size_t size = MsgSegment::size_for(length);
     const auto spare =
@@ -150,9 +140,10 @@ void MsgAllocator::need_spare(Lock& lock, std::size_t length) {
         spares_.splice(spares_.begin(), spares_, spare);
         return;
     }
+    const bool backlog = segments_.size() * segment_size_ >= BACKLOG;
     lock.unlock();
     Segments fresh;
-    fresh.emplace_back(std::max(size, segment_size_));
+    fresh.emplace_back(std::max(size, backlog ? MsgSegment::MAPPED_SIZE : segment_size_));
     lock.lock();
     spares_.splice(spares_.begin(), fresh);
 }
@@ -186,7 +177,7 @@ void MsgAllocator::release(Lock& lock, bool behind_reader) {
     while (segments_.size() > 1) {
         const MsgSegment* oldest = &segments_.front();
         if (is_in_use(oldest) || (oldest->run == run_ && !read_already)) break;
-        Segments& heap = spares_.size() < MOST_SPARES ? spares_ : surplus;
+        Segments& heap = spares_.size() < MOST_SPARES && !oldest->is_mapped() ? spares_ : surplus;
         heap.splice(heap.begin(), segments_, segments_.begin());
     }
     review_spares();
@@ -197,8 +188,8 @@ void MsgAllocator::release(Lock& lock, bool behind_reader) {
 // All of a segment, since behind its messages may lie those of an earlier use.
 void MsgAllocator::discard(Segments& segments) const {
     for (; !segments.empty(); segments.pop_front()) {
-        if (secret_) explicit_bzero(segments.front().data.get(), segments.front().size);
-        give_pages_back(segments.front());
+        MsgSegment& segment = segments.front();
+        if (secret_ && !segment.is_mapped()) explicit_bzero(segment.data, segment.size);
     }
 }
 

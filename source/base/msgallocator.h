@@ -37,7 +37,7 @@ public:
     /// Writer: room for a message, not cleared. Nothing is visible to readers yet, nor changed by `std::bad_alloc`.
     char* alloc(std::size_t length) {
         if (current_->next.load(std::memory_order_relaxed) || !current_->has_room(fill_, length)) advance(length);
-        return current_->data.get() + fill_.used;
+        return current_->data + fill_.used;
     }
 
     /// Writer: the number that the message in the room of the last `alloc` will get.
@@ -46,7 +46,7 @@ public:
     /// Writer: publishes the next `length` bytes of the room as a message and returns it.
     std::span<char> commit(std::size_t length) {
         assert(length > 0 && current_->has_room(fill_, length));
-        char* message = current_->data.get() + fill_.used;
+        char* message = current_->data + fill_.used;
         fill_ = {fill_.count + 1, fill_.used + static_cast<std::uint32_t>(length)};
         current_->set_offset(fill_.count, fill_.used);
         current_->fill.store(fill_);
@@ -88,6 +88,7 @@ private:
     using Lock = std::unique_lock<SpinLock>;
 
     static constexpr std::size_t MOST_SPARES = 64;
+    static constexpr std::size_t BACKLOG = 1024 * 1024;  // bytes
 
     void advance(std::size_t length);
     void add_spare();

@@ -60,7 +60,7 @@ private:
     std::span<char> message() const {
         if (run_ > last_run_) return {};
         const std::uint32_t end = index_ + 1 == seen_.count ? seen_.used : segment_->offset(index_ + 1);
-        return {segment_->data.get() + offset_, end - offset_};
+        return {segment_->data + offset_, end - offset_};
     }
 
     MsgAllocator& store_;

@@ -4,7 +4,6 @@
 #include <cstddef>
 #include <cstdint>
 #include <cstring>
-#include <memory>
 
 #include "base/flownumber.h"
 #include "base/spinlock.h"
@@ -25,12 +24,17 @@ struct MsgSegment {
     /// Bytes that a segment needs for one message of `length` bytes.
     static constexpr std::size_t size_for(std::size_t length) { return length + 2 * ENTRY; }
 
-    explicit MsgSegment(std::size_t bytes) : data(std::make_unique_for_overwrite<char[]>(bytes)), size(bytes) {
-        set_offset(0, 0);
-    }
+    /// From this size on, the memory comes straight from the system and goes back there, in huge pages where it has
+    /// them: one fault in place of 512, and nothing stays behind in the heap.
+    static constexpr std::size_t MAPPED_SIZE = 2 * 1024 * 1024;
+
+    explicit MsgSegment(std::size_t bytes);
+    ~MsgSegment();
+
+    bool is_mapped() const { return size >= MAPPED_SIZE; }
 
     /// Makes the system supply the pages now, not one by one under the writer.
-    void touch() { std::memset(data.get(), 0, size); }
+    void touch() { std::memset(data, 0, size); }
 
     bool has_room(Fill now, std::size_t length) const {
         return now.used + ENTRY * now.count + size_for(length) <= size;
@@ -47,8 +51,8 @@ struct MsgSegment {
     /// The number behind the last message.
     int end() const { return number_after(base, fill.load().count); }
 
-    const std::unique_ptr<char[]> data;
     const std::size_t size;
+    char* const data;
 
     // Sequentially consistent, like the flags by which a reader goes to sleep: either the reader sees the message, or
     // the writer sees the flag.
@@ -58,7 +62,7 @@ struct MsgSegment {
     std::atomic<int> run{0};   ///< see `MsgAllocator::restart`
 
 private:
-    char* entry(std::uint32_t index) const { return data.get() + size - ENTRY * (index + 1); }
+    char* entry(std::uint32_t index) const { return data + size - ENTRY * (index + 1); }
 };
 
 }  // namespace KeloBase

@@ -174,6 +174,15 @@ TEST(MsgRecycling, EveryBurstsPagesGoBackToTheSystem) {
     }
 }
 
+TEST(MsgRecycling, ALongBacklogIsKeptWholeAndLeavesLittleBehind) {
+    constexpr int COUNT = 20'000;
+    MsgAllocator store(MsgAllocator::LARGEST_SEGMENT, MsgAllocator::LARGEST_SEGMENT, true);
+    MsgCursor reader(store);
+    for (int tag = 0; tag < COUNT; ++tag) put(store, tag, 1000);
+    EXPECT_EQ(drain(reader), range(0, COUNT));
+    EXPECT_LT(store.get_size(), 2 * MsgSegment::MAPPED_SIZE);
+}
+
 TEST(MsgRecycling, ARecycledNumberIsNotFound) {
     MsgAllocator store(SEGMENT, SEGMENT, true);
     MsgCursor cursor(store);

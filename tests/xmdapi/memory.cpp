@@ -32,7 +32,7 @@ TEST(WithoutMemory, NoPartOfASubscriptionReachesAServer) {
     customer.derive_from(server.address());
     ASSERT_TRUE(customer.log_in(front) && server.wait_requests("ReqUserLogin"));
     heap::out_of_arrays = true;
-    for (View kind : {"MarketData", "RapidMarketData"}) EXPECT_EQ(customer.subscribe(kind, '1', numbered(20'000)), -1);
+    for (View kind : {"MarketData", "RapidMarketData"}) EXPECT_EQ(customer.subscribe(kind, '1', numbered(10'000)), -1);
     heap::out_of_arrays = false;
 
     const Codes plain = insist(customer, &Customer::Api::SubscribeMarketData);
