@@ -93,9 +93,14 @@ void Trader::create_front_session(const Endpoint& front) {
 }
 
 void Trader::finish_sending() {
-    const Micros deadline = Clock::monotonic() + LAST_REQUESTS_WAIT;
-    for (UserApiSession* session : {main_session(), ext_session()}) {
-        while (session && Clock::monotonic() < deadline && session->has_unsent()) Thread::sleep(1);
+    const Micros start = Clock::monotonic();
+    while (Clock::monotonic() < start + LAST_REQUESTS_WAIT) {
+        bool waits = false;
+        for (UserApiSession* session : {main_session(), ext_session()}) {
+            waits |= session && session->wind_down(start - SECOND);
+        }
+        if (!waits) return;
+        Thread::sleep(1);
     }
 }
 

@@ -24,7 +24,9 @@ public:
     void open(const Endpoint& group, const std::string& local_address);
     void close() { session_.close(CLOSE_ASKED); }
     bool is_open() const { return session_.is_open(); }
-    bool has_unsent() { return session_.get_publish_channel()->is_available(); }
+
+    /// True while it is open and the front has neither confirmed nor answered all requests.
+    bool has_outstanding();
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
@@ -38,6 +40,7 @@ private:
     void on_asked(std::uint16_t flow_id) override;
     VazuChannel* get_channel() override { return session_.get_channel(); }
     bool on_timer(int id) override;
+    int get_confirmed();
 
     std::function<void()> on_ready_;  // until it was called
     const std::function<void()> on_lost_;

@@ -47,14 +47,22 @@ void UserApiSession::forget_login() {
     if (std::exchange(logout_, Logout::none) != Logout::overtaken_by_login) kept_login_ = nullptr;
 }
 
-bool UserApiSession::has_unsent() {
-    bool unsent = false;
+// What the front's system has taken is not safe yet: a close answers the front's next write with a reset, and it may
+// then stop reading. So the front is left to close, which it does when it has read all.
+bool UserApiSession::wind_down(Micros old) {
+    bool waits = false;
     reactor_->call([&] {
         TcpVazuClientChannel* tcp = get_channel();
-        unsent = is_connected() &&
-                 (tcp->is_available() || tcp->get_socket()->get_unacknowledged() > 0 || (udp_ && udp_->has_unsent()));
+        const bool unsent = tcp->is_available() || (udp_ && udp_->has_outstanding());
+        const bool unread = tcp->get_last_data_time() >= old || tcp->get_socket()->get_unacknowledged() > 0;
+        waits = is_connected() && (unsent || unread);
+        if (!waits) {
+            stop();
+        } else if (!unsent) {
+            tcp->end_sending();
+        }
     });
-    return unsent;
+    return waits;
 }
 
 void UserApiSession::greet() {

@@ -56,8 +56,9 @@ public:
     void expect_logout();
     void forget_login();
 
-    /// Any thread: true while the connection is up and a request has not left, or by TCP has not been acknowledged.
-    bool has_unsent();
+    /// Any thread, again and again when no more requests come: true while some may still be on their way to the front.
+    /// Then it stops. Those that left by TCP before `old` are taken to have arrived.
+    bool wind_down(Micros old);
 
     // ---- Flows
 

@@ -10,6 +10,7 @@
 #include <fstream>
 #include <iterator>
 #include <numeric>
+#include <thread>
 
 #include "base/clock.h"
 #include "support/slots.h"
@@ -49,6 +50,18 @@ inline Numbers request_ids(const Customer& customer, std::string_view name) {
 /// The text that registers both fronts; only the first in a library that has no ext front.
 inline std::string with_ext(const Front& front, const Front& ext) {
     return library::HAS_EXT_FRONT ? front.address() + '@' + ext.address() : front.address();
+}
+
+/// While the thread lives, for twenty seconds at most, the library's time all but stands still: however slow this
+/// machine is, a front gets through before the library's patience ends.
+inline std::jthread hold_time() {
+    return std::jthread([](std::stop_token stop) {
+        for (int step = 0; step < 2000 && !stop.stop_requested(); ++step) {
+            const auto start = std::chrono::steady_clock::now();
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            KeloBase::Clock::advance((start - std::chrono::steady_clock::now()) / std::chrono::microseconds(1));
+        }
+    });
 }
 
 /// Order returns with the OrderRefs `first` to `last`: combined ones without a trade, where there are such.

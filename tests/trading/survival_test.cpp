@@ -529,15 +529,27 @@ TEST(Release, SendsABurstThatTheSocketHasNotTakenYet) {
         std::this_thread::sleep_for(50ms);
         front.tcp().deafen(false);
     });
-    // However slow this machine is, the front gets through before the library's patience ends.
-    std::jthread brake([](std::stop_token stop) {
-        for (int step = 0; step < 2000 && !stop.stop_requested(); ++step) {
-            std::this_thread::sleep_for(10ms);
-            Clock::advance(-10 * KeloBase::MILLISECOND);
-        }
-    });
+    const std::jthread brake = hold_time();
     customer.release();
     EXPECT_TRUE(front.tcp().wait_data(1 + ORDERS)) << front.tcp().data_count();
+}
+
+// A close would answer the front's next write with a reset, and a front that stops there never reads the rest.
+TEST(Release, WaitsUntilTheFrontHasReadWhatItsSystemHasTaken) {
+    constexpr int ORDERS = 20;
+    Front front;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(front));
+    front.tcp().deafen(true);
+    for (int id = 1; id <= ORDERS; ++id) ASSERT_EQ(customer.send_order(id), 0);
+
+    const std::jthread brake = hold_time();
+    const std::jthread reader([&] {
+        std::this_thread::sleep_for(150ms);
+        front.tcp().deafen(false);
+    });
+    customer.release();
+    EXPECT_EQ(front.tcp().data_count(), 1u + ORDERS);
 }
 
 }  // namespace

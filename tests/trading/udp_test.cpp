@@ -202,11 +202,19 @@ TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
     }
 }
 
-TEST_F(Udp, ReleaseSendsAllThatWasAccepted) {
+TEST_F(Udp, ReleaseStaysUntilTheFrontHasAllThatWasAccepted) {
     ASSERT_TRUE(customer.log_in(front));
     UdpPeer& peer = offer();
     front.on("ReqOrderInsert", [](const Package&) {});
+    peer.deafen(true);
     for (int id = 1; id <= 100; ++id) ASSERT_EQ(customer.send_order(id), 0);
+
+    // They are lost at first, and the front must ask again.
+    const std::jthread brake = hold_time();
+    const std::jthread reader([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        peer.deafen(false);
+    });
     customer.release();
     EXPECT_TRUE(peer.wait_data(100));
 }

@@ -302,8 +302,8 @@ public:
     static const char* GetApiVersion();
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
-    /// none comes afterwards. Then it gives requests that have not left yet 0.8 seconds at most, so it is back within a
-    /// second. Only an answer proves that a request has arrived: wait for those that matter first.
+    /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
+    /// back within a second. Only an answer proves that a request has arrived: wait for those that matter first.
     /// Never from a callback, and not while other threads still call (Join may wait).
     virtual void Release() = 0;
 

@@ -129,7 +129,8 @@ int TcpVazuClientChannel::close(int reason) {
 
     framer_.reset();
     half_sent_.clear();
-    socket_full_ = false;
+    socket_full_ = sending_ended_ = false;
+    last_data_ = LONG_AGO;
     send_failure_ = 0;
     control_flow_.clear(0);
     pub_items_.front().reader->reset();
@@ -173,7 +174,12 @@ void TcpVazuClientChannel::send_heart_beat() {
     if (connected_ && Clock::monotonic() - last_send_ >= SECOND && !is_available()) send_control(0, 0);
 }
 
+void TcpVazuClientChannel::end_sending() {
+    if (!std::exchange(sending_ended_, true)) ::shutdown(get_fd(), SHUT_WR);
+}
+
 void TcpVazuClientChannel::send_control(std::uint16_t flow_id, int count) {
+    if (sending_ended_) return;
     *reinterpret_cast<Header*>(control_flow_.alloc(sizeof(Header))) = {0, flow_id, static_cast<std::uint32_t>(count)};
     control_flow_.commit(sizeof(Header));
 }
@@ -296,7 +302,10 @@ int TcpVazuClientChannel::transmit(FlowReader& reader) {
     const std::span<const char> bytes = get_encrypt() ? encrypt_package(batch) : batch;
     std::size_t written;
     if (const int reason = write(bytes, written)) return reason;
-    if (answer_reader_ && written > 0 && &reader != pub_items_.front().reader.get()) answer_reader_->wake_up(true);
+    if (written > 0 && &reader != pub_items_.front().reader.get()) {
+        if (answer_reader_) answer_reader_->wake_up(true);
+        last_data_ = Clock::monotonic();
+    }
     if (written == bytes.size()) return 0;
 
     std::size_t boundary = 0;

@@ -57,6 +57,10 @@ public:
     /// Sends a heartbeat unless something was sent within the last second, or waits to be.
     void send_heart_beat();
 
+    /// When nothing waits to be sent: tells the peer that no more will come. Reception goes on until the peer, having
+    /// read all, closes.
+    void end_sending();
+
     /// Sends the subscribe requests that are due.
     void send_sub_req();
 
@@ -67,6 +71,7 @@ public:
     bool is_valid() const { return socket_.is_valid(); }
     bool is_connected() const { return connected_; }
     Micros get_last_recv_time() const { return last_recv_; }
+    Micros get_last_data_time() const { return last_data_; }  ///< of a published flow, sent on this connection
     TcpSocket* get_socket() override { return &socket_; }
 
     int recv() override;
@@ -109,7 +114,9 @@ private:
     bool accepted_ = false;
     bool connected_ = false;
     bool paused_ = false;
+    bool sending_ended_ = false;
     Micros last_send_ = 0;
+    Micros last_data_ = LONG_AGO;
     Micros last_recv_ = 0;
     Inform* answer_reader_ = nullptr;
     ChannelInformer informer_;
