@@ -103,6 +103,7 @@ std::size_t MsgAllocator::get_size() const {
 }
 
 void MsgAllocator::advance(std::size_t length) {
+    publish();
     Lock lock(lock_);
     if (!segments_.back().has_room(segments_.back().fill, length)) need_spare(lock, length);
     write_to_tail();

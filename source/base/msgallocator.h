@@ -45,13 +45,21 @@ public:
 
     /// Writer: publishes the next `length` bytes of the room as a message and returns it.
     std::span<char> commit(std::size_t length) {
+        const std::span<char> message = stage(length);
+        publish();
+        return message;
+    }
+
+    /// Writer: the same in two steps, of which the second may serve many messages. It is the dear one, since it takes
+    /// a cache line from a reader that waits. Readers and `get_count` may not see what is only staged.
+    std::span<char> stage(std::size_t length) {
         assert(length > 0 && current_->has_room(fill_, length));
         char* message = current_->data + fill_.used;
         fill_ = {fill_.count + 1, fill_.used + static_cast<std::uint32_t>(length)};
         current_->set_offset(fill_.count, fill_.used);
-        current_->fill.store(fill_);
         return {message, length};
     }
+    void publish() { current_->fill.store(fill_); }
 
     /// Any thread but the writer's, when it has time: makes a spare segment ready if the writer may soon need one
     /// and there is memory for it.

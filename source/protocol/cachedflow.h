@@ -51,11 +51,21 @@ public:
 
     /// Publishes the next `length` bytes of the room, wakes the readers and returns the message's number.
     int commit(std::size_t length) {
-        const int number = store_.next_number();
-        const std::span<char> message = store_.commit(length);
-        if (callback_) callback_->on_write(number, message);
-        producer_.produce();
+        const int number = stage(length);
+        publish();
         return number;
+    }
+
+    /// The same in two steps, of which the second may serve many messages.
+    int stage(std::size_t length) {
+        const int number = store_.next_number();
+        const std::span<char> message = store_.stage(length);
+        if (callback_) callback_->on_write(number, message);
+        return number;
+    }
+    void publish() {
+        store_.publish();
+        producer_.produce();
     }
 
     void wipe_when_freed() { store_.wipe_when_freed(); }

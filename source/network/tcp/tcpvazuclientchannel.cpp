@@ -202,26 +202,38 @@ int TcpVazuClientChannel::receive(bool& more) {
     if (size < 0) return errno == EAGAIN ? 0 : CLOSE_RECV_ERROR;
 
     framer_.filled(static_cast<std::size_t>(size));
-    while (Header* package = framer_.next()) {
+    int reason = 0;
+    for (Header* package; reason == 0 && (package = framer_.next());) {
         if (VazuPackage::decrypt(package)) set_encrypt(true);
-        if (const int reason = package->length > 0 ? on_data(package) : on_control(*package)) return reason;
+        reason = package->length > 0 ? on_data(package) : on_control(*package);
     }
+    publish_staged();
+    if (reason != 0) return reason;
     last_recv_ = Clock::monotonic();
     return framer_.is_broken() ? CLOSE_BAD_LENGTH : 0;
+}
+
+void TcpVazuClientChannel::publish_staged() {
+    if (staged_) std::exchange(staged_, nullptr)->publish();
 }
 
 int TcpVazuClientChannel::on_data(Header* package) {
     SubItem* item = get_sub_item(package->flow_id);
     if (!item) return CLOSE_UNKNOWN_FLOW;
+    if (item->flow != staged_) publish_staged();
     char* room = item->flow->alloc(package->size());
     switch (item->subscription.judge(package->sequence, item->flow->next_number())) {
     case Subscription::Verdict::out_of_sequence: return CLOSE_BAD_SEQUENCE;
-    case Subscription::Verdict::drop: send_sub_req(); return 0;
+    case Subscription::Verdict::drop:
+        publish_staged();
+        send_sub_req();
+        return 0;
     case Subscription::Verdict::store: break;
     }
     if (const int reason = VazuPackage::check_child_node(package)) return reason;
     std::memcpy(room, package, package->size());
-    item->flow->commit(package->size());
+    item->flow->stage(package->size());
+    staged_ = item->flow;
     return 0;
 }
 

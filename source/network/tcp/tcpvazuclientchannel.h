@@ -97,6 +97,7 @@ private:
     int continue_connect(bool last_chance);
     void establish();
     void drop_socket();
+    void publish_staged();
     void send_control(std::uint16_t flow_id, int count);
 
     // These return the reason to close with, or 0.
@@ -124,6 +125,7 @@ private:
     PackageFramer framer_;
     std::vector<SubItem> sub_items_;
     bool sub_req_due_ = false;
+    VazuFlow* staged_ = nullptr;  // within one read: packages of one flow that follow each other are published together
 
     VazuFlow control_flow_;
     std::vector<PubItem> pub_items_;  // the control flow first
