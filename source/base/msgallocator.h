@@ -55,6 +55,7 @@ public:
     std::span<char> stage(std::size_t length) {
         assert(length > 0 && current_->has_room(fill_, length));
         char* message = current_->data + fill_.used;
+        current_->claim_ahead(fill_.used, fill_.used + length);
         fill_ = {fill_.count + 1, fill_.used + static_cast<std::uint32_t>(length)};
         current_->set_offset(fill_.count, fill_.used);
         return {message, length};

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
@@ -35,6 +36,15 @@ struct MsgSegment {
 
     /// Makes the system supply the pages now, not one by one under the writer.
     void touch() { std::memset(data, 0, size); }
+
+    /// For the writer of the bytes from `from` to `to`: claims as many further on from the caches of the readers that
+    /// had them last, so that no later message waits for that.
+    void claim_ahead(std::size_t from, std::size_t to) const {
+        constexpr std::size_t AHEAD = 2048;
+        for (std::size_t at = from + AHEAD; at < std::min(to + AHEAD, size); at += CACHE_LINE) {
+            prefetch_for_write(data + at);
+        }
+    }
 
     bool has_room(Fill now, std::size_t length) const {
         return now.used + ENTRY * now.count + size_for(length) <= size;

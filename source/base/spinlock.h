@@ -15,6 +15,15 @@ inline void cpu_relax() {
 #endif
 }
 
+// The compiler's own prefetch asks only for a shared copy, unless it is told of a newer processor.
+inline void prefetch_for_write(const char* address) {
+#ifdef __x86_64__
+    asm volatile("prefetchw %0" : : "m"(*address));
+#else
+    __builtin_prefetch(address, 1);
+#endif
+}
+
 /// A lock for a few moves. A waiter soon sleeps, since the holder may need its processor.
 class SpinLock {
 public:
