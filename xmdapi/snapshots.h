@@ -1,11 +1,9 @@
 #pragma once
 
-#include <unordered_map>
-
 #include "client/copybyname.h"
 #include "protocol/received.h"
 #include "records/market-data/traits.h"
-#include "securitykey.h"
+#include "securitytable.h"
 
 namespace KELOLEV1API {
 
@@ -55,7 +53,7 @@ private:
         return true;
     }
 
-    std::unordered_map<SecurityKey, Whole, SecurityKey::Hash> table_;
+    SecurityTable<Whole> table_;
 };
 
 }  // namespace KELOLEV1API
