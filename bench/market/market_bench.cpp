@@ -314,6 +314,7 @@ void idle() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    keep_the_heap();
     if (!enter_own_network()) std::puts("No network of its own: the floods share the host's loopback interface.");
     return run_sections(argc, argv,
                         {

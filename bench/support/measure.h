@@ -1,5 +1,6 @@
 #pragma once
 
+#include <malloc.h>
 #include <sched.h>
 #include <unistd.h>
 
@@ -85,6 +86,14 @@ inline void compare_round_trips(Samples& ours, Samples& raw, const char* p50_goa
     compare("round trip, p50", ours.percentile(50), raw.percentile(50), p50_goal);
     compare("round trip, p95", ours.percentile(95), raw.percentile(95));
     compare("round trip, p99", ours.percentile(99), raw.percentile(99), p99_goal);
+}
+
+/// For streams that a scripted front holds ready. From fresh pages it sends slower than any library reads, so the heap
+/// must keep what the round before has used. Call it before there are threads.
+inline void keep_the_heap() {
+    mallopt(M_ARENA_MAX, 1);
+    mallopt(M_MMAP_THRESHOLD, 16 << 20);
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
 }
 
 struct Section {

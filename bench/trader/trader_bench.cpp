@@ -325,6 +325,7 @@ void rows() {
 }  // namespace
 
 int main(int argc, char** argv) {
+    keep_the_heap();
     return run_sections(argc, argv,
                         {
                             {"memory", memory},
