@@ -42,20 +42,20 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
     UserApiSession* ext = ext_session();
     if (!login || !session || (ext_routes_.is_in_use() && !ext)) return REQUEST_NOT_READY;
 
-    const auto log_in_ext = [&] {
+    const auto log_in_ext = [&](bool renews) {
         if (!ext) return;
         const bool repeat = login->LogInAccount[0] != '\0';
         ext->keep_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, get_node_ref()), request_id,
-                        repeat);
+                        repeat, renews);
     };
     // Between writing and committing the main login, so that both fronts get theirs or, without memory, neither.
     const auto write = [&](KeloBase::VazuNode* root, const KeloBase::Terminal& terminal, int id) {
         login_writer(*login, 0)(root, terminal, id);
-        log_in_ext();
+        log_in_ext(session->is_logged_in());
     };
     return KeloBase::unless_out_of_memory([&] {
         const int result = session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, write, request_id);
-        if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext();  // it has a limit of its own
+        if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext(false);  // it has a limit of its own
         return result;
     });
 }
@@ -66,7 +66,7 @@ int CKELOVazuTraderApiImpl::ReqUserLogout(CKELOVazuUserLogoutField* logout, int 
     if (!logout || !session) return REQUEST_NOT_READY;
     return session->request(VAZU_TID_ReqUserLogout, rule::TRADE, [&](KeloBase::VazuNode* root) {
         requests::append_request(root, *logout, request_id);
-        if (UserApiSession* ext = ext_session()) ext->expect_logout();
+        if (UserApiSession* ext = ext_session()) ext->on_main_logout_request();
     });
 }
 

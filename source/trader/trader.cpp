@@ -125,13 +125,13 @@ int Trader::on_event(int code, void* param) {
     const auto number = static_cast<int>(reinterpret_cast<std::intptr_t>(param));
     switch (code) {
     case EVENT_FRONT_CONNECTED:
-        end_login(sessions().main);
         on_connected(sessions().main, number);
         if (sessions().ext) sessions().ext->session.start();
         on_front_connected();
         break;
     case EVENT_FRONT_DISCONNECTED:
         end_connection(sessions().main);
+        if (sessions().ext) sessions().ext->session.on_main_loss();
         on_front_disconnected(number);
         break;
     case EVENT_FRONT_WRONG_CONNECT:
@@ -145,8 +145,10 @@ int Trader::on_event(int code, void* param) {
     return 0;
 }
 
-// Answers wait for the news of their connection, so they cannot overtake the loss of the one before.
+// Answers wait for the news of their connection, so they cannot overtake the loss of the one before. The session may
+// have closed that one itself, which is no news.
 void Trader::on_connected(TradeLeg& leg, int connection) {
+    end_login(leg);
     leg.session.acknowledge(connection);
     leg.dialog.hold_after_run(connection);
 }
@@ -161,14 +163,18 @@ void Trader::end_connection(TradeLeg& leg) {
 
 // ---- Logins
 
-void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
-    // The answer to the logout before this login may have come by UDP.
+// The answer to the logout before this login may have come by UDP.
+void Trader::on_login_answer(TradeLeg& leg) {
     if (leg.logged_in) {
         leg.udp_dialog.drain(Portion::backlog, [&](VazuNode::Header* root) {
             dispatch(profile_.dialog_routes, leg, root);
             return leg.logged_in;
         });
     }
+    if (is_main(leg) && ext_session()) ext_session()->on_main_login_answer();
+}
+
+void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
     if (leg.logged_in || !leg.session.is_in_step()) return;
     leg.logged_in = true;
     leg.session.set_comm_flux(login.limits);
@@ -208,6 +214,7 @@ void Trader::wait_for_query_session() {
 }
 
 void Trader::on_logout(TradeLeg& leg) {
+    if (!leg.logged_in) return;
     UserApiSession* ext = is_main(leg) ? ext_session() : nullptr;
     if (ext) ext->forget_login();
     end_login(leg);

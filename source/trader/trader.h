@@ -35,8 +35,11 @@ public:
 
     bool is_main(const TradeLeg& leg) const { return &leg == &sessions().main; }
 
-    /// For answers that tell of success, before their callback.
+    /// For every login's answer, and then for one that tells of success, before its callback.
+    void on_login_answer(TradeLeg& leg);
     void on_login(TradeLeg& leg, const LoginInfo& login);
+
+    /// The same for a logout.
     void on_logout(TradeLeg& leg);
 
     void on_limits(TradeLeg& leg, const FluxLimits& limits);

@@ -29,22 +29,33 @@ int UserApiSession::admit(const RequestRule& rule) {
 }
 
 void UserApiSession::keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write,
-                                int request_id, bool repeat) {
+                                int request_id, bool repeat, bool renews) {
     std::lock_guard lock(mutex_);
     if (is_connected()) store(transaction_id, rule, introduction(write, request_id));
     kept_transaction_id_ = transaction_id;
     kept_login_ = repeat ? std::move(write) : nullptr;
-    if (logout_ == Logout::expected) logout_ = Logout::overtaken_by_login;
+    renewals_ += renews;
+    logout_is_last_ = false;
 }
 
-void UserApiSession::expect_logout() {
+void UserApiSession::on_main_logout_request() {
     std::lock_guard lock(mutex_);
-    logout_ = Logout::expected;
+    logout_is_last_ = true;
+}
+
+void UserApiSession::on_main_login_answer() {
+    std::lock_guard lock(mutex_);
+    if (renewals_ > 0) --renewals_;
+}
+
+void UserApiSession::on_main_loss() {
+    std::lock_guard lock(mutex_);
+    renewals_ = 0;
 }
 
 void UserApiSession::forget_login() {
     std::lock_guard lock(mutex_);
-    if (std::exchange(logout_, Logout::none) != Logout::overtaken_by_login) kept_login_ = nullptr;
+    if (renewals_ == 0 || logout_is_last_) kept_login_ = nullptr;
 }
 
 // What the front's system has taken is not safe yet: a close answers the front's next write with a reset, and it may

@@ -47,18 +47,25 @@ public:
         return request(transaction_id, rule, introduction(write, request_id));
     }
 
-    /// A login that the session sends now if it is connected and, with `repeat`, again at every connect, with request
-    /// id 0. It takes the place of the one kept so far, unless it throws `std::bad_alloc`.
-    void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
-                    bool repeat);
-
-    /// Before a logout is requested, and at its answer: the kept login is wiped, unless it was given in between.
-    void expect_logout();
-    void forget_login();
-
     /// Any thread, again and again when no more requests come: true while some may still be on their way to the front.
     /// Then it stops. Those that left by TCP before `old` are taken to have arrived.
     bool wind_down(Micros old);
+
+    // ---- The ext session's login, which follows the main one
+
+    /// A login that the session sends now if it is connected and, with `repeat`, again at every connect, with request
+    /// id 0. It takes the place of the one kept so far, unless it throws `std::bad_alloc`. With `renews` the main
+    /// session, which is logged in, stores it too: behind a logout, as a rule.
+    void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
+                    bool repeat, bool renews);
+
+    /// What becomes of the main session's login: a logout is being stored, a login is answered, the connection is lost.
+    void on_main_logout_request();
+    void on_main_login_answer();
+    void on_main_loss();
+
+    /// At the answer to a logout: wipes the kept login, unless the main session will be logged in again by it.
+    void forget_login();
 
     // ---- Flows
 
@@ -123,7 +130,8 @@ private:
     std::array<CCommFlux, WINDOWS + 1> windows_;  // the last never has a limit
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
-    enum class Logout { none, expected, overtaken_by_login } logout_ = Logout::none;
+    int renewals_ = 0;  // the main session's logins that were stored while it was logged in and are not answered
+    bool logout_is_last_ = false;           // it has stored one behind its last login
     VazuFlowWriter* udp_writer_ = nullptr;  // while requests go that way; changed only by the reactor
 
     CRtt rtt_;  // partly under the mutex

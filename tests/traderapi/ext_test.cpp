@@ -49,6 +49,14 @@ protected:
         return eventually([&] { return order() == 0; }) && ext.wait_requests("ReqOrderInsertEx", before + 1);
     }
 
+    /// The ext front would serve anybody, so this looks at what the present connection has brought.
+    [[nodiscard]] bool wait_ext_login() {
+        return eventually([this] {
+            const std::vector<Package> data = ext.tcp().data(ext.tcp().accepted());
+            return !data.empty() && data[0].id() == ext.requests("ReqUserLogin").at(0).id();
+        });
+    }
+
     TradingFront front, ext;
     Customer customer;
     int last_id = 0;
@@ -253,18 +261,66 @@ TEST_F(Ext, ALogoutEndsItsLoginForGood) {
     EXPECT_TRUE(eventually([&] { return ext.tcp().connected() == 1; }));
 }
 
-TEST_F(Ext, ALoginThatDoesNotWaitForTheLogoutsAnswerHoldsForItToo) {
+TEST_F(Ext, LoginsThatDoNotWaitForTheLogoutsAnswersHoldForItToo) {
     log_in();
-    Gate gate(customer, "OnRspError");
-    ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
-    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0);
-    gate.open();
-    ASSERT_TRUE(customer.wait("OnRspUserLogin", 2) && wait_ext_order());
+    for (const int times : {1, 2, 3}) {
+        const std::size_t logins = customer.count("OnRspUserLogin") + static_cast<std::size_t>(times);
+        Gate gate(customer, "OnRspError");
+        ASSERT_TRUE(settle(front, customer) && gate.wait_reached());
+        for (int time = 0; time < times; ++time) {
+            ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0);
+        }
+        gate.open();
+        ASSERT_TRUE(customer.wait("OnRspUserLogin", logins) && wait_ext_login() && wait_ext_order()) << times;
+    }
 
     // The next logout ends it as usual.
-    ASSERT_TRUE(customer.send_logout() == 0 && ext.tcp().wait_accepted(3) && ext.tcp().wait_subscribed(DIALOG));
+    const int connection = ext.tcp().accepted() + 1;
+    ASSERT_TRUE(customer.send_logout() == 0 && ext.tcp().wait_accepted(connection) &&
+                ext.tcp().wait_subscribed(DIALOG));
     ASSERT_TRUE(customer.send_login(55) == 0 && wait_ext_order());
-    EXPECT_EQ(ext.record(ext.tcp().data(3).at(0)).get("RequestID"), 55);
+    EXPECT_EQ(ext.record(ext.tcp().data(connection).at(0)).get("RequestID"), 55);
+}
+
+// It is answered when the customer has already logged in again.
+TEST_F(Ext, ASecondLogoutEndsNothing) {
+    log_in();
+    Gate gate(customer, "OnRspUserLogout");
+    ASSERT_TRUE(customer.send_logout() == 0 && gate.wait_reached());
+    front.push("RspUserLogout");
+    ASSERT_EQ(customer.send_login(), 0);
+    gate.open();
+    ASSERT_TRUE(customer.wait("OnRspUserLogin", 2) && wait_ext_login() && wait_ext_order());
+}
+
+TEST_F(Ext, ARefusedLogoutDoesNotSaveItsLoginFromTheFrontsLogout) {
+    log_in();
+    front.set_error("ReqUserLogout", {1, "stay"});
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && customer.wait("OnRspUserLogin", 2));
+    front.push("RspUserLogout");
+    ASSERT_TRUE(customer.wait("OnRspUserLogout", 2) && ext.tcp().wait_accepted(2));
+    ASSERT_TRUE(ext.tcp().wait_subscribed(DIALOG) && settle(ext, customer));
+    EXPECT_TRUE(ext.tcp().data(2).empty());
+}
+
+// The callback thread hears of the second connection's login when the third is up.
+TEST_F(Ext, ALoginCountsOnlyForItsOwnConnection) {
+    log_in();
+    Gate before(customer, "OnRspError");
+    ASSERT_TRUE(settle(front, customer) && before.wait_reached());
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && front.wait_requests("ReqUserLogin", 2));
+    Gate gate(customer, "OnRspUserLogout");
+    before.open();
+    ASSERT_TRUE(gate.wait_reached() && ext.wait_requests("ReqUserLogin", 3) && wait_stored(ext.tcp()));
+    ext.on("ReqUserLogin", [](const Package&) {});
+    front.push("RspUserLogout");
+    ASSERT_TRUE(wait_stored(front.tcp()));
+    gate.open();
+
+    ASSERT_TRUE(customer.wait("OnRspUserLogout", 2) && ext.tcp().wait_accepted(3));
+    ASSERT_TRUE(ext.tcp().wait_subscribed(DIALOG) && settle(ext, customer));
+    ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin", 3));
+    EXPECT_EQ(order(), -1);
 }
 
 TEST_F(Ext, ALogoutThatWasNotSentDoesNotSaveItsLoginFromTheFrontsLogout) {
