@@ -43,11 +43,12 @@ PublishPort* PublishEndPoint::get_publish_port(const PublishInfo& info, int coun
 }
 
 void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now) {
+    if (confirmed_ < 0 || !is_written(count)) return;
+    confirmed_ = std::max(confirmed_, static_cast<int>(count));
     const auto known = subscribers_.find(subscriber);
-    if (known == subscribers_.end() || !is_written(count)) return;
+    if (known == subscribers_.end()) return;
     known->second.acknowledged = static_cast<int>(count);
     known->second.heard = now;
-    confirmed_ = std::max(confirmed_, static_cast<int>(count));
 }
 
 void PublishEndPoint::set_abandon_seq_num(std::uint32_t sequence) {

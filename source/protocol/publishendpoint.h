@@ -36,7 +36,7 @@ public:
 
     void on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// Ignored from a subscriber that has not asked, or was dropped.
+    /// It only confirms when it comes from somebody who has not asked, or was dropped.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
     /// The package has left by another way.

@@ -158,15 +158,19 @@ TEST_F(Udp, OneThatPassesOnlyTheFrontsWayIsGivenUpWhenRequestsWait) {
 
 TEST_F(Udp, StaysWhileTheFrontGetsOnHoweverFarBehind) {
     ASSERT_TRUE(customer.log_in(front));
-    UdpPeer& peer = offer();
-    peer.automatic(false);
-    for (int id = 1; id <= 10; ++id) order_and_wait(id);
-    for (std::uint32_t count = 1; count <= 8; ++count) {
-        peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, count, 1}.bytes());
-        pass(peer, 4);
+    for (const auto sign : {UdpControl::SUBSCRIBE, UdpControl::ACK}) {
+        UdpPeer& peer = offer();
+        peer.automatic(false);
+        for (int id = 1; id <= 10; ++id) order_and_wait(id);
+        pass(peer, 12);  // long enough to be dropped as a subscriber
+        for (std::uint32_t count = 1; count <= 8; ++count) {
+            peer.send(UdpControl{sign, DIALOG, count, 1}.bytes());
+            pass(peer, 4);
+        }
+        peer.ask();
+        order_and_wait(11);
+        EXPECT_EQ(orders_in(peer.data()), from_to(1, 11));
     }
-    order_and_wait(11);
-    EXPECT_EQ(orders_in(peer.data()), from_to(1, 11));
 }
 
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {

@@ -130,6 +130,19 @@ TEST_F(Publisher, ASubscriberIsDroppedAfterFiveSecondsWithoutAWord) {
     EXPECT_EQ(pass(), (Numbers{3, 4}));
 }
 
+TEST_F(Publisher, AnAcknowledgementConfirmsEvenFromWhomWasDropped) {
+    write(9);
+    ack(1, 3);
+    EXPECT_EQ(end_point.get_confirmed(), -1) << "nobody has asked";
+    ask(1, 1);
+    now += 2 * PublishEndPoint::SUBSCRIBER_TIMEOUT;
+    EXPECT_EQ(pass(), Numbers{});
+    ack(1, 5);
+    ack(2, 4);
+    EXPECT_EQ(end_point.get_confirmed(), 5);
+    EXPECT_EQ(pass(), Numbers{});
+}
+
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
     for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
         end_point.drop_subscribers();
