@@ -43,18 +43,15 @@ void order_trade_report(KeloBase::Trader& trader, KeloBase::TradeLeg& leg, KeloB
 }
 
 // The tables are searched from the top, so orders stand first.
-constexpr Route DIALOG_ROUTES[] = {
+constexpr Route ANSWER_ROUTES[] = {
     {VAZU_TID_RspOrderInsert, answer<&Spi::OnRspOrderInsert, stamp_answer>},
     {VAZU_TID_RspOrderAction, answer<&Spi::OnRspOrderAction>},
     {VAZU_TID_RspError, error_answer<&Spi::OnRspError>},
-    {VAZU_TID_NtfCommFluxChanged, limits_notice<VazuNtfCommFluxChangedField, read_limits>},
     {VAZU_TID_RspGetConnectionInfo, answer<&Spi::OnRspGetConnectionInfo>},
     {VAZU_TID_RspUserLogin, login_answer<&Spi::OnRspUserLogin, read_limits>},
     {VAZU_TID_RspUserLogout, logout_answer<&Spi::OnRspUserLogout>},
     {VAZU_TID_RspUserPasswordUpdate, answer<&Spi::OnRspUserPasswordUpdate>},
     {VAZU_TID_RspInputDeviceSerial, answer<&Spi::OnRspInputDeviceSerial>},
-    {VAZU_TID_NtfUDPChannel, udp_notice},
-    {VAZU_TID_NtfCollectApiIndex, collect_notice},
     {VAZU_TID_RspExerciseInsert, answer<&Spi::OnRspExerciseInsert>},
     {VAZU_TID_RspExerciseAction, answer<&Spi::OnRspExerciseAction>},
     {VAZU_TID_RspLockInsert, answer<&Spi::OnRspLockInsert>},
@@ -73,6 +70,12 @@ constexpr Route DIALOG_ROUTES[] = {
     {VAZU_TID_RspInquiryJZFund, answer<&Spi::OnRspInquiryJZFund>},
     {VAZU_TID_RspInquiryBankAccountFund, answer<&Spi::OnRspInquiryBankAccountFund>},
     {VAZU_TID_RspInquiryStockPosition, answer<&Spi::OnRspInquiryStockPosition>},
+};
+
+constexpr Route NOTICE_ROUTES[] = {
+    {VAZU_TID_NtfCommFluxChanged, limits_notice<VazuNtfCommFluxChangedField, read_limits>},
+    {VAZU_TID_NtfUDPChannel, udp_notice},
+    {VAZU_TID_NtfCollectApiIndex, collect_notice},
 };
 
 constexpr Route PRIVATE_ROUTES[] = {
@@ -127,7 +130,8 @@ constinit const KeloBase::TraderProfile PROFILE{
     .zero_limit_lifts_window = false,
     .prints_interfaces = true,
     .business_unit_from_investor = true,
-    .dialog_routes = DIALOG_ROUTES,
+    .answer_routes = ANSWER_ROUTES,
+    .notice_routes = NOTICE_ROUTES,
     .private_routes = PRIVATE_ROUTES,
     .public_routes = PUBLIC_ROUTES,
     .query_routes = QUERY_ROUTES,

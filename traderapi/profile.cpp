@@ -33,7 +33,7 @@ void sync_notice(KeloBase::Trader& trader, KeloBase::TradeLeg& leg, KeloBase::Va
 }
 
 // The tables are searched from the top, so orders stand first.
-constexpr Route DIALOG_ROUTES[] = {
+constexpr Route ANSWER_ROUTES[] = {
     {VAZU_TID_RspOrderInsert, answer<&Spi::OnRspOrderInsert, stamp_answer>},
     {VAZU_TID_RspOrderAction, answer<&Spi::OnRspOrderAction>},
     {VAZU_TID_RspOrderInsertEx, answer<&Spi::OnRspOrderInsertEx, stamp_answer>},
@@ -52,16 +52,19 @@ constexpr Route DIALOG_ROUTES[] = {
     {VAZU_TID_RspInquiryNodeFundAssignment, answer<&Spi::OnRspInquiryNodeFundAssignment>},
     {VAZU_TID_RspModifyOpenPosCost, answer<&Spi::OnRspModifyOpenPosCost>},
     {VAZU_TID_RspInquiryTradeConcentration, answer<&Spi::OnRspInquiryTradeConcentration>},
-    {VAZU_TID_NtfCommFluxChanged, limits_notice<VazuNtfCommFluxChangedField, read_limits>},
-    {VAZU_TID_NtfCollectApiIndex, collect_notice},
-    {VAZU_TID_NtfUDPChannel, udp_notice},
-    {VAZU_TID_NtfSyncData, sync_notice},
     {VAZU_TID_RspCondOrderInsert, answer<&Spi::OnRspCondOrderInsert>},
     {VAZU_TID_RspCondOrderAction, answer<&Spi::OnRspCondOrderAction>},
     {VAZU_TID_RspInquiryMaxOrderVolume, answer<&Spi::OnRspInquiryMaxOrderVolume>},
     {VAZU_TID_RspNegoOrderInsert, answer<&Spi::OnRspNegoOrderInsert>},
     {VAZU_TID_RspNegoOrderAction, answer<&Spi::OnRspNegoOrderAction>},
     {VAZU_TID_RspPublicOfferedFundOrderInsert, answer<&Spi::OnRspPublicOfferedFundOrderInsert, stamp_answer>},
+};
+
+constexpr Route NOTICE_ROUTES[] = {
+    {VAZU_TID_NtfCommFluxChanged, limits_notice<VazuNtfCommFluxChangedField, read_limits>},
+    {VAZU_TID_NtfCollectApiIndex, collect_notice},
+    {VAZU_TID_NtfUDPChannel, udp_notice},
+    {VAZU_TID_NtfSyncData, sync_notice},
 };
 
 constexpr Route PRIVATE_ROUTES[] = {
@@ -105,7 +108,8 @@ constinit const KeloBase::TraderProfile PROFILE{
     .zero_limit_lifts_window = true,
     .prints_interfaces = false,
     .business_unit_from_investor = false,
-    .dialog_routes = DIALOG_ROUTES,
+    .answer_routes = ANSWER_ROUTES,
+    .notice_routes = NOTICE_ROUTES,
     .private_routes = PRIVATE_ROUTES,
     .public_routes = PUBLIC_ROUTES,
     .query_routes = QUERY_ROUTES,

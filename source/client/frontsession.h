@@ -56,10 +56,11 @@ protected:
     /// On the reactor's thread, before the callback thread is told: writes what must travel first on a connection.
     virtual void greet() {}
 
+    void on_down(int reason) override;
+
 private:
     void on_started() final;
     void on_up() final;
-    void on_down(int reason) final;
     void on_wrong_connect() final;
 
     const Events events_;

@@ -7,17 +7,19 @@
 
 namespace KeloBase {
 
-void PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
-    if (!is_written(count)) return;
+bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
+    if (!is_written(count) || (first_ && is_before(static_cast<int>(count), *first_))) return false;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
     confirmed_ = std::max(confirmed_, static_cast<int>(count));
-    if (PublishPort* port = get_publish_port(info, static_cast<int>(count))) {
+    PublishPort* port = get_publish_port(info, static_cast<int>(count));
+    if (port) {
         port->append_subscriber();
         if (PublishPort* left = std::exchange(info.port, port)) left->reduce_subscriber();
     }
     free_unused_ports();
     clean_timeout_subscriber(now);
+    return port != nullptr;
 }
 
 // The port that will serve the request, moved where it must be; null when the flow has given those packages up.

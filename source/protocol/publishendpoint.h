@@ -34,10 +34,14 @@ public:
     /// The highest count that any subscriber has asked from or acknowledged; -1 before the first has asked.
     int get_confirmed() const { return confirmed_; }
 
-    void on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now);
+    /// True when the subscriber is served.
+    bool on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
     /// It only confirms when it comes from somebody who has not asked, or was dropped.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
+
+    /// From now on, whoever asks from before the flow's present end is ignored.
+    void retire() { first_ = flow_->get_count(); }
 
     /// The package has left by another way.
     void set_abandon_seq_num(std::uint32_t sequence);
@@ -80,6 +84,7 @@ private:
     std::list<PublishPort> ports_;
     std::map<std::uint32_t, PublishInfo> subscribers_;
     int confirmed_ = -1;
+    std::optional<int> first_;           // the lowest count from which may be asked
     Micros all_heard_since_ = LONG_AGO;  // spares most passes the walk over the subscribers
 };
 

@@ -167,7 +167,7 @@ void Trader::end_connection(TradeLeg& leg) {
 void Trader::on_login_answer(TradeLeg& leg) {
     if (leg.logged_in) {
         leg.udp_dialog.drain(Portion::backlog, [&](VazuNode::Header* root) {
-            dispatch(profile_.dialog_routes, leg, root);
+            dispatch_dialog(leg, root);
             return leg.logged_in;
         });
     }
@@ -225,6 +225,7 @@ void Trader::on_logout(TradeLeg& leg) {
 // end of the main login is also the end of the query and the ext connection.
 void Trader::end_login(TradeLeg& leg) {
     leg.session.log_out();
+    leg.session.end_udp_requests();
     if (is_main(leg)) {
         Sessions& all = sessions();
         all.query.stop();

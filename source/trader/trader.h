@@ -98,7 +98,8 @@ private:
     bool process_leg(TradeLeg& leg, Portion portion);
     bool process_trade_flow(TradeLeg& leg, Inbox& inbox, Portion portion);
     bool process_qry_flow(Portion portion);
-    void dispatch(std::span<const Route> routes, TradeLeg& leg, VazuNode::Header* root);
+    bool dispatch_dialog(TradeLeg& leg, VazuNode::Header* root);
+    bool dispatch(std::span<const Route> routes, TradeLeg& leg, VazuNode::Header* root);
     void dispatch_query(VazuNode::Header* root);
 
     const TraderProfile& profile_;

@@ -39,8 +39,10 @@ bool Trader::process_leg(TradeLeg& leg, Portion portion) {
 
 // A turn of UDP ends as soon as TCP holds something, so that a logout's answer does not overtake that.
 bool Trader::process_trade_flow(TradeLeg& leg, Inbox& inbox, Portion portion) {
+    const bool counts = accepts_udp() && &inbox == &leg.dialog;
     return inbox.drain(portion, [&](VazuNode::Header* root) {
-        dispatch(profile_.dialog_routes, leg, root);
+        const bool expected = counts && leg.session.expects_answer();
+        if (dispatch_dialog(leg, root) && expected) leg.session.count_answer();
         return portion == Portion::backlog || !leg.dialog.has_news();
     });
 }
@@ -55,9 +57,18 @@ bool Trader::process_qry_flow(Portion portion) {
     });
 }
 
-void Trader::dispatch(std::span<const Route> routes, TradeLeg& leg, VazuNode::Header* root) {
+// True for an answer.
+bool Trader::dispatch_dialog(TradeLeg& leg, VazuNode::Header* root) {
+    if (dispatch(profile_.answer_routes, leg, root)) return true;
+    dispatch(profile_.notice_routes, leg, root);
+    return false;
+}
+
+bool Trader::dispatch(std::span<const Route> routes, TradeLeg& leg, VazuNode::Header* root) {
     const auto route = std::ranges::find(routes, std::uint16_t{root->id}, &Route::transaction_id);
-    if (route != routes.end()) route->handle(*this, leg, root);
+    if (route == routes.end()) return false;
+    route->handle(*this, leg, root);
+    return true;
 }
 
 void Trader::dispatch_query(VazuNode::Header* root) {

@@ -91,7 +91,8 @@ struct TraderProfile {
     /// Whether requests and filters carry their `InvestorID` in `BusinessUnitID` too, in place of the customer's.
     bool business_unit_from_investor;
 
-    std::span<const Route> dialog_routes;
+    std::span<const Route> answer_routes;
+    std::span<const Route> notice_routes;
     std::span<const Route> private_routes;
     std::span<const Route> public_routes;
     std::span<const QueryRoute> query_routes;

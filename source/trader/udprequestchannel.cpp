@@ -9,10 +9,10 @@ namespace KeloBase {
 constexpr Micros CHECK_INTERVAL = 500 * MILLISECOND;
 constexpr int MOST_STALLED_CHECKS = 20;
 
-UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_ready,
+UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_asked,
                                      std::function<void()> on_lost)
     : VazuClientSession(reactor),
-      on_ready_(std::move(on_ready)),
+      on_asked_(std::move(on_asked)),
       on_lost_(std::move(on_lost)),
       session_(0, reactor, this) {
     session_.publish(&request_flow_);
@@ -31,23 +31,12 @@ void UdpRequestChannel::on_disconnected(int reason) {
     if (reason != CLOSE_ASKED) on_lost_();
 }
 
-void UdpRequestChannel::on_asked(std::uint16_t /*flow_id*/) {
-    if (on_ready_) std::exchange(on_ready_, nullptr)();
-}
-
-int UdpRequestChannel::get_confirmed() {
-    return session_.get_publish_channel()->get_pub_item(VAZU_DIALOG_SUBJECT)->get_confirmed();
-}
-
-// A front confirms only once a second, and has mostly answered long before. Notices count as answers, so these do not
-// prove that all has left.
 bool UdpRequestChannel::has_outstanding() {
-    return is_open() && (session_.get_publish_channel()->is_available() ||
-                         std::max(get_confirmed(), dialog_flow_.get_count()) < request_flow_.get_count());
+    return is_open() && std::max(get_requests().get_confirmed(), 0) < request_flow_.get_count();
 }
 
 bool UdpRequestChannel::on_timer(int /*id*/) {
-    const int confirmed = get_confirmed();
+    const int confirmed = get_requests().get_confirmed();
     const bool moved = std::exchange(confirmed_, confirmed) != confirmed;
     stalled_checks_ = moved || confirmed == request_flow_.get_count() ? 0 : stalled_checks_ + 1;
     if (stalled_checks_ > MOST_STALLED_CHECKS) session_.close(CLOSE_SILENCE);

@@ -17,16 +17,19 @@ namespace KeloBase {
 /// closes when the front does not ask for the requests, or does not get on with those that wait, for ten seconds.
 class UdpRequestChannel final : private VazuClientSession, private Handler {
 public:
-    /// `on_ready` is called when the front first asks for the requests, `on_lost` when the channel closes by itself.
-    UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_ready, std::function<void()> on_lost);
+    /// `on_asked` is called whenever the front asks for requests, `on_lost` when the channel closes by itself.
+    UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_asked, std::function<void()> on_lost);
     ~UdpRequestChannel() override { close(); }
 
     void open(const Endpoint& group, const std::string& local_address);
     void close() { session_.close(CLOSE_ASKED); }
     bool is_open() const { return session_.is_open(); }
 
-    /// True while it is open and the front has neither confirmed nor answered all requests.
+    /// True while it is open and the front has not confirmed all requests.
     bool has_outstanding();
+
+    /// The front can no longer ask for those that it holds already.
+    void retire_requests() { get_requests().retire(); }
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
@@ -37,12 +40,12 @@ private:
     void on_connected() override;
     void on_wrong_connect() override {}
     void on_disconnected(int reason) override;
-    void on_asked(std::uint16_t flow_id) override;
+    void on_asked(std::uint16_t /*flow_id*/) override { on_asked_(); }
     VazuChannel* get_channel() override { return session_.get_channel(); }
     bool on_timer(int id) override;
-    int get_confirmed();
+    PublishEndPoint& get_requests() { return *session_.get_publish_channel()->get_pub_item(VAZU_DIALOG_SUBJECT); }
 
-    std::function<void()> on_ready_;  // until it was called
+    const std::function<void()> on_asked_;
     const std::function<void()> on_lost_;
     Timer* timer_ = nullptr;
     int confirmed_ = -1;  // at the last check

@@ -81,6 +81,21 @@ void UserApiSession::greet() {
     if (kept_login_) store(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, introduction(kept_login_, 0));
 }
 
+void UserApiSession::on_down(int reason) {
+    FrontSession::on_down(reason);
+    road_ = {};
+}
+
+bool UserApiSession::expects_answer() {
+    std::lock_guard lock(mutex_);
+    return in_step() && road_.expects_answer();
+}
+
+void UserApiSession::count_answer() {
+    std::lock_guard lock(mutex_);
+    if (in_step()) road_.on_answer();
+}
+
 // ---- Flows and the UDP channel
 
 // In one step on the thread that may still be feeding the flow from an earlier login.
@@ -113,14 +128,21 @@ void UserApiSession::reroute_udp_flows() {
     for (VazuFlow* flow : std::exchange(udp_flows_, {})) route_flow(flow);
 }
 
-void UserApiSession::set_udp_writer(VazuFlowWriter* writer) {
+void UserApiSession::return_to_tcp() {
     std::lock_guard lock(mutex_);
-    udp_writer_ = writer;
+    road_.return_to_tcp();
+}
+
+void UserApiSession::end_udp_requests() {
+    reactor_->call([this] {
+        return_to_tcp();
+        if (udp_) udp_->retire_requests();
+    });
 }
 
 void UserApiSession::close_udp_channel() {
     reactor_->call([this] {
-        set_udp_writer(nullptr);
+        return_to_tcp();
         if (udp_) udp_->close();
     });
 }
@@ -129,12 +151,19 @@ VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::s
     VazuFlow* answers = nullptr;
     reactor_->call([&] {
         close_udp_channel();
-        const auto on_ready = [this] { set_udp_writer(udp_->get_writer()); };
+        const auto on_asked = [this] {
+            std::lock_guard lock(mutex_);
+            road_.on_asked(is_logged_in());
+        };
         const auto on_lost = [this] {
-            set_udp_writer(nullptr);
+            return_to_tcp();
             reroute_udp_flows();
         };
-        udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_ready, on_lost);
+        udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_asked, on_lost);
+        {
+            std::lock_guard lock(mutex_);
+            road_.on_offer(is_logged_in());
+        }
         udp_->open(group, local_address);
         reroute_udp_flows();
         answers = udp_->get_dialog_sub_flow();

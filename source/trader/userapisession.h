@@ -15,6 +15,7 @@
 #include "client/outofmemory.h"
 #include "trader/ccommflux.h"
 #include "trader/crtt.h"
+#include "trader/requestroad.h"
 #include "trader/traderprofile.h"
 #include "trader/udprequestchannel.h"
 
@@ -76,14 +77,21 @@ public:
     /// `flow`. Otherwise the front has shown that it holds all that was read from there.
     bool may_have_fed(VazuFlow* flow);
 
+    /// Before and after the callback for an answer that came by TCP: the first tells whether one was expected.
+    bool expects_answer();
+    void count_answer();
+
     // ---- The UDP request channel
 
-    /// Requests go by TCP again. The channel's answer flow stays, to be read to its end.
+    /// After a `log_out`: requests go by TCP again, and those that went by UDP are not sent again to a front that
+    /// starts afresh. The channel stays, with its flows.
+    void end_udp_requests();
+
+    /// The channel's answer flow stays, to be read to its end.
     void close_udp_channel();
 
-    /// Replaces the channel and returns its answer flow; the old one's must have no reader any more. Requests move
-    /// there once the front has asked for them there. When it cannot be opened, or closes later by itself, TCP takes
-    /// over its requests and flows.
+    /// Replaces the channel and returns its answer flow; the old one's must have no reader any more. When it cannot be
+    /// opened, or closes later by itself, TCP takes over its requests and flows.
     VazuFlow* create_udp_channel(const Endpoint& group, const std::string& local_address);
 
     /// At the end of a connection: the flows that the channel carried are not asked for until the next login.
@@ -109,20 +117,22 @@ private:
 
     template <class Write>
     int store(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
-        const bool by_udp = udp_writer_ && (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT);
-        VazuFlowWriter& writer = by_udp ? *udp_writer_ : writer_;
+        const bool by_udp = road_.is_udp() && (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT);
+        VazuFlowWriter& writer = by_udp ? *udp_->get_writer() : writer_;
         VazuNode* root = writer.alloc_node(transaction_id);  // first, so that a request without room is not counted
         if (const int refusal = admit(rule)) return refusal;
         write(root);
         writer.commit_node();
+        if (!by_udp) road_.on_request();
         return REQUEST_STORED;
     }
 
     int admit(const RequestRule& rule);
     void route_flow(VazuFlow* flow);
     void reroute_udp_flows();
-    void set_udp_writer(VazuFlowWriter* writer);
+    void return_to_tcp();
     void greet() override;
+    void on_down(int reason) override;
 
     const TraderProfile& profile_;
 
@@ -131,12 +141,12 @@ private:
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
     int renewals_ = 0;  // the main session's logins that were stored while it was logged in and are not answered
-    bool logout_is_last_ = false;           // it has stored one behind its last login
-    VazuFlowWriter* udp_writer_ = nullptr;  // while requests go that way; changed only by the reactor
+    bool logout_is_last_ = false;  // it has stored one behind its last login
+    RequestRoad road_;             // anew with each connection
 
     CRtt rtt_;  // partly under the mutex
 
-    // The reactor's.
+    // The reactor's, but while requests go that way they use the channel's writer.
     std::unique_ptr<UdpRequestChannel> udp_;
     std::vector<VazuFlow*> udp_flows_;
     std::map<VazuFlow*, std::optional<int>> unfed_counts_;  // what a flow holds unless this connection has fed it

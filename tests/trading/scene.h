@@ -38,9 +38,10 @@ inline Numbers request_ids(const Customer& customer, std::string_view name) {
     return customer.wait("OnRspError", before + 1);
 }
 
-/// Waits until the library sends its requests by this channel. It costs one OnRspError, on the channel's dialog flow.
+/// Waits until the library, whose requests are answered, sends the next ones by this channel. It costs two OnRspErrors,
+/// the second on the channel's dialog flow.
 [[nodiscard]] inline bool move_requests(front::TradingFront& front, front::UdpPeer& peer, Customer& customer) {
-    if (!peer.wait_subscribed(front::DIALOG)) return false;
+    if (!peer.wait_subscribed(front::DIALOG) || !settle(front, customer)) return false;
     const std::size_t before = customer.count("OnRspError");
     peer.ask();
     peer.publish(front::DIALOG, front.body("RspError", ""));

@@ -1,5 +1,6 @@
 // The UDP request channel.
 
+#include <mutex>
 #include <set>
 #include <thread>
 
@@ -173,6 +174,49 @@ TEST_F(Udp, StaysWhileTheFrontGetsOnHoweverFarBehind) {
     }
 }
 
+TEST_F(Udp, GetsNoRequestWhileTcpOwesAnAnswer) {
+    ASSERT_TRUE(customer.log_in(front));
+    front.on("ReqOrderInsert", [](const Package&) {});
+    ASSERT_EQ(customer.send_order(1), 0);
+    UdpPeer& peer = front.offer_udp();
+    ASSERT_TRUE(peer.wait_subscribed(DIALOG));
+    peer.ask();
+    peer.publish(DIALOG, front.body("RspError", ""));
+    ASSERT_TRUE(customer.wait("OnRspError") && customer.send_order(2) == 0 && front.wait_requests("ReqOrderInsert", 2));
+
+    for (const Package& order : front.requests("ReqOrderInsert")) front.answer(order);
+    front.on("ReqOrderInsert", {});
+    ASSERT_TRUE(customer.wait("OnRspOrderInsert", 2) && move_requests(front, peer, customer));
+    order_and_wait(3);
+    EXPECT_EQ(orders_in(front.tcp().data()), from_to(1, 2));
+    EXPECT_EQ(orders_in(peer.data()), Numbers{3});
+}
+
+// The front starts afresh on the old channel while the customer is in the callback that its offer waits behind.
+TEST_F(Udp, GetsNoneOfTheNextLoginsFirstOrdersAndRepeatsNoneOfTheLast) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    order_and_wait(1);
+    order_and_wait(2);
+    customer.on_call([&](const Call& call) {
+        if (call.name == "OnRspUserLogout") customer.send_login();
+        if (call.name != "OnRspUserLogin") return;
+        peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, 0, 1}.bytes());
+        peer.ask();
+        peer.publish(DIALOG, front.body("RspError", ""));
+        const UdpControl stored{UdpControl::ACK, DIALOG, 4};
+        EXPECT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), stored) > 0; }));
+        customer.send_order(3);
+    });
+    front.push("RspUserLogout");
+    ASSERT_TRUE(customer.wait("OnRspOrderInsert", 3) && move_requests(front, peer, customer));
+    order_and_wait(4);
+
+    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{3});
+    const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
+    EXPECT_EQ(std::ranges::count_if(peer.datagrams(), is_request), 3) << "the orders 1, 2 and 4, each once";
+}
+
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
     ASSERT_TRUE(customer.log_in(front));
     UdpPeer& peer = offer();
@@ -201,8 +245,9 @@ TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
         ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
         EXPECT_EQ(customer.names().at(0), "OnRspUserPasswordUpdate");
         EXPECT_EQ(customer.names().at(1), "OnRspUserLogout");
+        ASSERT_TRUE(move_requests(front, peer, customer));
         order_and_wait(1);
-        ++answers_by_udp;
+        answers_by_udp += 2;
     }
 }
 
@@ -211,7 +256,10 @@ TEST_F(Udp, ReleaseStaysUntilTheFrontHasAllThatWasAccepted) {
     UdpPeer& peer = offer();
     front.on("ReqOrderInsert", [](const Package&) {});
     peer.deafen(true);
-    for (int id = 1; id <= 100; ++id) ASSERT_EQ(customer.send_order(id), 0);
+    for (int id = 1; id <= 100; ++id) {
+        ASSERT_EQ(customer.send_order(id), 0);
+        peer.publish(DIALOG, front.body("NtfCommFluxChanged", ""));  // no answer, and no proof that one has arrived
+    }
 
     // They are lost at first, and the front must ask again.
     const std::jthread brake = hold_time();
@@ -248,7 +296,7 @@ TEST_F(Udp, AFlowThatTcpHasAskedForStaysThere) {
     push_orders(front, 2, 2);
     ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin", 2));
     push_orders(front, 3, 4);
-    ASSERT_TRUE(wait_order(customer, 4));
+    ASSERT_TRUE(wait_order(customer, 4) && move_requests(front, peer, customer));
     order_and_wait(1);
 
     EXPECT_EQ(order_refs(customer), from_to(1, 4));
@@ -313,17 +361,27 @@ TEST_F(Udp, EndsWithTheConnection) {
 
 TEST_F(Udp, IsReplacedWhileOrdersFlowAndTheConnectionBreaks) {
     ASSERT_TRUE(customer.log_in(front));
+    std::mutex pause;
     std::jthread orders([&](std::stop_token stop) {
         for (int id = 1; !stop.stop_requested(); ++id) {
+            std::unique_lock lock(pause);
             customer.send_order(id);
+            lock.unlock();
             std::this_thread::sleep_for(std::chrono::microseconds(200));
         }
     });
+    // By TCP an answer comes behind those to all orders before its request.
+    const auto move_orders = [&](UdpPeer& peer) {
+        const std::lock_guard lock(pause);
+        const std::size_t before = customer.count("OnRspGetConnectionInfo");
+        return customer->ReqGetConnectionInfo(1) == 0 && customer.wait("OnRspGetConnectionInfo", before + 1) &&
+               move_requests(front, peer, customer);
+    };
     for (std::size_t login = 2; login <= 6; ++login) {
-        offer();
+        ASSERT_TRUE(move_orders(front.offer_udp()));
         UdpPeer& last = front.offer_udp();
         if (login % 2 == 0) {
-            ASSERT_TRUE(last.wait_data(1));
+            ASSERT_TRUE(move_orders(last) && last.wait_data(1));
         }
         front.tcp().cut();
         ASSERT_TRUE(customer.wait_hurried("OnRspUserLogin", login));

@@ -45,10 +45,9 @@ PublishEndPoint* MulticastVazuPubChannel::get_pub_item(std::uint16_t flow_id) {
 
 void MulticastVazuPubChannel::on_subscribe_req(std::uint32_t subscriber, std::uint16_t flow_id, std::uint32_t count) {
     PublishEndPoint* end_point = get_pub_item(flow_id);
-    if (!end_point) return;
-    end_point->on_subscribe_req(subscriber, count, Clock::monotonic());
+    if (!end_point || !end_point->on_subscribe_req(subscriber, count, Clock::monotonic())) return;
     informer_.wake_up(true);
-    if (end_point->get_port_count() > 0) session_->on_asked(flow_id);
+    session_->on_asked(flow_id);
 }
 
 void MulticastVazuPubChannel::on_ack(std::uint32_t subscriber, std::uint16_t flow_id, std::uint32_t count) {

@@ -143,6 +143,18 @@ TEST_F(Publisher, AnAcknowledgementConfirmsEvenFromWhomWasDropped) {
     EXPECT_EQ(pass(), Numbers{});
 }
 
+TEST_F(Publisher, WhatHasRetiredCannotBeAskedFor) {
+    write(4);
+    ask(1, 3);
+    ack(1, 4);
+    end_point.retire();
+    write(2);
+    EXPECT_FALSE(end_point.on_subscribe_req(1, 3, now) || end_point.on_subscribe_req(2, 0, now));
+    EXPECT_EQ(pass(), (Numbers{4, 5}));
+    EXPECT_TRUE(end_point.on_subscribe_req(2, 4, now));
+    EXPECT_EQ(pass(), (Numbers{5, 6}));
+}
+
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
     for (const std::uint32_t last : {0x7FFFFFFFu, UINT32_MAX}) {
         end_point.drop_subscribers();
