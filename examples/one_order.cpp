@@ -75,6 +75,7 @@ struct Settings {
         arguments.read("--direction", order.Direction);
         arguments.read("--price", order.LimitPrice);
         arguments.read("--volume", order.VolumeTotalOriginal);
+        if (order.VolumeTotalOriginal <= 0) throw std::invalid_argument("--volume must be above 0");
         arguments.read("--price-type", order.OrderPriceType);
         arguments.read("--time-condition", order.TimeCondition);
         arguments.read("--volume-condition", order.VolumeCondition);

@@ -15,7 +15,7 @@ namespace {
 struct Example {
     const char* name;
     const Dialect& (*dialect)();
-    Program (*start)(const std::string& front);
+    Program (*start)(const std::string& front, int volume);
     int volume;
     const char* price_of_two;
 };
@@ -27,7 +27,7 @@ protected:
     /// Starts the program at a front that leaves its order unanswered.
     void start() {
         front.on("ReqOrderInsert", [](const Package&) {});
-        program.reset(new Program(GetParam().start(front.address())));
+        program.reset(new Program(GetParam().start(front.address(), volume)));
         program->says("logged in");
         ASSERT_TRUE(front.wait_requests("ReqOrderInsert"));
         request = front.requests("ReqOrderInsert").front();
@@ -102,9 +102,13 @@ TEST_P(OrderExample, FailsWhenALateRefusalOvertakesTheAnswer) {
     program->ends(1);
 }
 
+TEST_P(OrderExample, TakesNoOrderForNothing) {
+    for (const int nothing : {0, -1}) GetParam().start(front.address(), nothing).ends(2);
+}
+
 TEST_P(OrderExample, SendsNothingWhenTheLoginIsRefused) {
     front.set_error("ReqUserLogin", {3, "wrong password"});
-    Program refused = GetParam().start(front.address());
+    Program refused = GetParam().start(front.address(), volume);
     refused.says("login refused: error 3, wrong password");
     refused.ends(1);
     EXPECT_TRUE(front.requests("ReqOrderInsert").empty());

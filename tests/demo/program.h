@@ -33,20 +33,22 @@ private:
 
 // The scripted fronts take any codes, so the ones below mean nothing.
 
-inline Program one_order(const std::string& front) {
+inline Program one_order(const std::string& front, int volume = 1000) {
     return {EXAMPLES "/one_order",
             "--front " + front +
                 " --flow-path . --account 12345 --account-type 0 --investor 12345 --shareholder A123456789"
-                " --exchange 1 --security 600000 --direction 2 --price 10.5 --volume 1000"
-                " --price-type 3 --time-condition 4 --volume-condition 5 --cancel-flag 6"};
+                " --exchange 1 --security 600000 --direction 2 --price 10.5"
+                " --price-type 3 --time-condition 4 --volume-condition 5 --cancel-flag 6 --volume " +
+                std::to_string(volume)};
 }
 
-inline Program option_order(const std::string& front) {
+inline Program option_order(const std::string& front, int volume = 5) {
     return {EXAMPLES "/option_order",
             "--front " + front +
                 " --flow-path . --account 12345 --account-type 0 --investor 12345 --shareholder A123456789"
                 " --exchange 1 --security 10004567 --direction 2 --offset-flag 6 --hedge-flag 7 --price 0.125"
-                " --volume 5 --price-type 3 --time-condition 4 --volume-condition 5"};
+                " --price-type 3 --time-condition 4 --volume-condition 5 --volume " +
+                std::to_string(volume)};
 }
 
 inline Program quotes(const std::string& source, int count) {
