@@ -238,13 +238,18 @@ private:
     // The private flow also tells of other programs' orders, and of earlier ones that nobody has heard of yet.
     void OnRtnOrder(CKELOVazuOrderField* order) override {
         const Lock lock(mutex_);
-        if (!order_sent_ || order->FrontID != front_id_ || order->SessionID != session_id_) return;
-        if (order->OrderRef != settings_.order.OrderRef) return;
+        if (!names_our_order(*order)) return;
         std::printf("order %s: %d of %d traded, %d cancelled\n", order->OrderSysID, order->VolumeTraded,
                     order->VolumeTotalOriginal, order->VolumeCanceled);
         cancelled_ = order->VolumeCanceled;
         note_id(order->OrderSysID);
         news_.notify_one();
+    }
+
+    template <class Record>
+    bool names_our_order(const Record& record) const {
+        return order_sent_ && record.FrontID == front_id_ && record.SessionID == session_id_ &&
+               record.OrderRef == settings_.order.OrderRef;
     }
 
     void note_id(const char* id) {
@@ -262,14 +267,23 @@ private:
 
     void OnErrRtnOrderInsert(CKELOVazuInputOrderField* order, CKELOVazuRspInfoField* info, int) override {
         const Lock lock(mutex_);
-        if (order->ExchangeID != settings_.order.ExchangeID || order->OrderSysID[0] == '\0') return;
-        late_refusals_[order->OrderSysID] = *info;
-        news_.notify_one();
+        if (order->ExchangeID != settings_.order.ExchangeID) return;
+        if (order->OrderSysID[0] != '\0') {
+            late_refusals_[order->OrderSysID] = *info;
+            news_.notify_one();
+        } else if (order->OrderRef == settings_.order.OrderRef) {
+            taken("an order with our OrderRef", *info);  // perhaps another session's, so ours may still be open
+        }
     }
 
     // Taken or not, only OnRtnOrder tells what became of the order: it may have been filled meanwhile.
     void OnRspOrderAction(CKELOVazuInputOrderActionField*, CKELOVazuRspInfoField* info, int) override {
         taken("cancel", *info);
+    }
+
+    void OnErrRtnOrderAction(CKELOVazuInputOrderActionField* cancel, CKELOVazuRspInfoField* info, int) override {
+        const Lock lock(mutex_);
+        if (names_our_order(*cancel)) taken("cancel", *info);
     }
 
     void OnRspQryPosition(CKELOVazuPositionField* row, CKELOVazuRspInfoField* info, int, bool is_last) override {

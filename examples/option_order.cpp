@@ -197,13 +197,18 @@ private:
     // A front may send an order's new state and its fill as one combined return: that comes here, then to OnRtnTrade.
     void OnRtnOrder(CKELOVazuSPOrderField* order) override {
         const Lock lock(mutex_);
-        if (!order_sent_ || order->FrontID != session_.FrontID || order->SessionID != session_.SessionID) return;
-        if (order->OrderRef != settings_.order.OrderRef) return;
+        if (!names_our_order(*order)) return;
         std::printf("order %s: %d of %d traded, %d cancelled\n", order->OrderSysID, order->VolumeTraded,
                     order->VolumeTotalOriginal, order->VolumeCanceled);
         cancelled_ = order->VolumeCanceled;
         note_id(order->OrderSysID);
         news_.notify_one();
+    }
+
+    template <class Record>
+    bool names_our_order(const Record& record) const {
+        return order_sent_ && record.FrontID == session_.FrontID && record.SessionID == session_.SessionID &&
+               record.OrderRef == settings_.order.OrderRef;
     }
 
     void note_id(const char* id) {
@@ -221,9 +226,18 @@ private:
 
     void OnErrRtnOrderInsert(CKELOVazuSPInputOrderField* order, CKELOVazuSPRspInfoField* info, int) override {
         const Lock lock(mutex_);
-        if (order->ExchangeID != settings_.order.ExchangeID || order->OrderSysID[0] == '\0') return;
-        late_refusals_[order->OrderSysID] = *info;
-        news_.notify_one();
+        if (order->ExchangeID != settings_.order.ExchangeID) return;
+        if (order->OrderSysID[0] != '\0') {
+            late_refusals_[order->OrderSysID] = *info;
+            news_.notify_one();
+        } else if (order->OrderRef == settings_.order.OrderRef) {
+            taken("an order with our OrderRef", *info);  // perhaps another session's, so ours may still be open
+        }
+    }
+
+    void OnErrRtnOrderAction(CKELOVazuSPInputOrderActionField* cancel, CKELOVazuSPRspInfoField* info, int) override {
+        const Lock lock(mutex_);
+        if (names_our_order(*cancel)) taken("cancel", *info);
     }
 
     Settings settings_;

@@ -102,6 +102,23 @@ TEST_P(OrderExample, FailsWhenALateRefusalOvertakesTheAnswer) {
     program->ends(1);
 }
 
+TEST_P(OrderExample, TellsOfLateRefusalsThatCanBeItsOwn) {
+    start();
+    for (const int order_ref : {99, 1}) {
+        Record refused = news("ErrRtnOrderInsert", "").set("OrderRef", order_ref);
+        front.push("ErrRtnOrderInsert", refused.bytes(), {order_ref, "no money"});
+    }
+    program->says("an order with our OrderRef refused: error 1, no money");
+    for (const int session : {99, 100}) {
+        Record cancel = news("ErrRtnOrderAction", "").set({{"FrontID", 1}, {"SessionID", session}});
+        front.push("ErrRtnOrderAction", cancel.bytes(), {session, "too late"});
+    }
+    program->says("cancel refused: error 100, too late");
+    push_fill("8", "own");
+    push_order("8", 100);
+    expect_filled("8", "own");
+}
+
 TEST_P(OrderExample, TakesNoOrderForNothing) {
     for (const int nothing : {0, -1}) GetParam().start(front.address(), nothing).ends(2);
 }
