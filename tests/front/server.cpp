@@ -362,7 +362,7 @@ void Server::write(Connection& connection) {
             ::send(connection.socket.fd(), piece.bytes.data() + connection.written, size, MSG_NOSIGNAL | with_the_end);
         if (result < 0) {
             connection.wants_room = errno == EAGAIN || errno == EINTR;
-            if (!connection.wants_room) connection.unsent = 0;  // broken; reading finds its end
+            if (!connection.wants_room) connection.state = Connection::GONE;
             return;
         }
 

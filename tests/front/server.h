@@ -22,7 +22,8 @@ namespace front {
 ///     server.publish(PRIVATE, root(7));  // breaks off in the middle; served again when the client is back
 ///
 /// Left alone it asks each client for its dialog flow, sends a heartbeat every second, serves each flow from the
-/// number that the client asks for (again at every repeated request), and records what it receives.
+/// number that the client asks for (again at every repeated request), and records what it receives. At its first
+/// failed write it closes the connection, and reads no more of it.
 ///
 /// Every function may be called from any thread, and all but the wait_ functions from a script. Scripts run on the
 /// server's thread with its lock held, so they must not wait for a thread that calls the server; what they use must
