@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cstring>
 #include <fstream>
+#include <future>
 #include <iterator>
 #include <numeric>
 #include <thread>
@@ -63,6 +64,20 @@ inline std::jthread hold_time() {
             KeloBase::Clock::advance((start - std::chrono::steady_clock::now()) / std::chrono::microseconds(1));
         }
     });
+}
+
+/// Releases the customer of a deaf front, which reads only when that has begun. True when the library stays until the
+/// front has closed, and does not wait any longer.
+[[nodiscard]] inline bool release_before_reading(Customer& customer, front::Server& front) {
+    const std::jthread brake = hold_time();
+    std::future<bool> closed = std::async(std::launch::async, [&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(100));
+        front.deafen(false);
+        return front.wait_closed(std::chrono::seconds(10));
+    });
+    customer.release();
+    const bool stayed = front.connected() == 0;
+    return closed.get() && stayed;
 }
 
 /// Order returns with the OrderRefs `first` to `last`: combined ones without a trade, where there are such.

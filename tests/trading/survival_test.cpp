@@ -516,40 +516,17 @@ TEST(Release, SendsWhatWasAcceptedJustBefore) {
     }
 }
 
-// The front reads only when Release has begun, and answers what it reads.
-TEST(Release, SendsABurstThatTheSocketHasNotTakenYet) {
-    constexpr int ORDERS = 5000;
-    Front front;
-    Customer customer;
-    ASSERT_TRUE(customer.log_in(front) && front.query().wait_logins());
-    front.tcp().deafen(true);
-    for (int id = 1; id <= ORDERS; ++id) ASSERT_EQ(customer.send_order(id), 0);
-
-    std::jthread reader([&] {
-        std::this_thread::sleep_for(50ms);
-        front.tcp().deafen(false);
-    });
-    const std::jthread brake = hold_time();
-    customer.release();
-    EXPECT_TRUE(front.tcp().wait_data(1 + ORDERS)) << front.tcp().data_count();
-}
-
-// A close would answer the front's next write with a reset, and a front that stops there never reads the rest.
-TEST(Release, WaitsUntilTheFrontHasReadWhatItsSystemHasTaken) {
-    constexpr int ORDERS = 20;
-    Front front;
-    Customer customer;
-    ASSERT_TRUE(customer.log_in(front));
-    front.tcp().deafen(true);
-    for (int id = 1; id <= ORDERS; ++id) ASSERT_EQ(customer.send_order(id), 0);
-
-    const std::jthread brake = hold_time();
-    const std::jthread reader([&] {
-        std::this_thread::sleep_for(150ms);
-        front.tcp().deafen(false);
-    });
-    customer.release();
-    EXPECT_EQ(front.tcp().data_count(), 1u + ORDERS);
+// A close would answer the front's next write with a reset, and there it stops reading. So the front is left to close.
+TEST(Release, WaitsUntilTheFrontHasReadAllAndClosed) {
+    for (const int orders : {20, 5000}) {  // its system takes the few at once, but not the many
+        Front front;
+        Customer customer;
+        ASSERT_TRUE(customer.log_in(front) && front.query().wait_logins());
+        front.tcp().deafen(true);
+        for (int id = 1; id <= orders; ++id) ASSERT_EQ(customer.send_order(id), 0);
+        EXPECT_TRUE(release_before_reading(customer, front.tcp()));
+        EXPECT_EQ(front.requests("ReqOrderInsert").size(), static_cast<std::size_t>(orders));
+    }
 }
 
 }  // namespace
