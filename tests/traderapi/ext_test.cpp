@@ -382,6 +382,15 @@ TEST_F(Ext, ItsFrontsTakeTurnsWithoutHoldingUpTheMainOne) {
     EXPECT_EQ(front.tcp().accepted(), 1);
 }
 
+TEST_F(Ext, ReleaseWaitsForItsFrontToo) {
+    constexpr std::size_t ORDERS = 5000;
+    log_in();
+    ext.tcp().deafen(true);
+    for (std::size_t i = 0; i < ORDERS; ++i) ASSERT_EQ(order(), 0);
+    EXPECT_TRUE(release_before_reading(customer, ext.tcp()));
+    EXPECT_EQ(ext.requests("ReqOrderInsertEx").size(), ORDERS);
+}
+
 class ExtUdp : public Ext {
 protected:
     ExtUdp() : Ext('1') {}
