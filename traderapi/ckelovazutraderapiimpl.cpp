@@ -42,31 +42,21 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
     UserApiSession* ext = ext_session();
     if (!login || !session || (ext_routes_.is_in_use() && !ext)) return REQUEST_NOT_READY;
 
-    const auto log_in_ext = [&](bool renews) {
+    const auto log_in_ext = [&] {
         if (!ext) return;
         const bool repeat = login->LogInAccount[0] != '\0';
         ext->keep_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, get_node_ref()), request_id,
-                        repeat, renews);
+                        repeat);
     };
     // Between writing and committing the main login, so that both fronts get theirs or, without memory, neither.
     const auto write = [&](KeloBase::VazuNode* root, const KeloBase::Terminal& terminal, int id) {
         login_writer(*login, 0)(root, terminal, id);
-        log_in_ext(session->is_logged_in());
+        log_in_ext();
     };
     return KeloBase::unless_out_of_memory([&] {
         const int result = session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, write, request_id);
-        if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext(false);  // it has a limit of its own
+        if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext();  // it has a limit of its own
         return result;
-    });
-}
-
-// The ext session hears of a logout only when it is stored, and before it can be answered.
-int CKELOVazuTraderApiImpl::ReqUserLogout(CKELOVazuUserLogoutField* logout, int request_id) {
-    UserApiSession* session = main_session();
-    if (!logout || !session) return REQUEST_NOT_READY;
-    return session->request(VAZU_TID_ReqUserLogout, rule::TRADE, [&](KeloBase::VazuNode* root) {
-        requests::append_request(root, *logout, request_id);
-        if (UserApiSession* ext = ext_session()) ext->on_main_logout_request();
     });
 }
 

@@ -23,7 +23,6 @@ public:
 
     int ReqGetConnectionInfo(int request_id) override;
     int ReqUserLogin(CKELOVazuReqUserLoginField* login, int request_id) override;
-    int ReqUserLogout(CKELOVazuUserLogoutField* logout, int request_id) override;
 
 #define REQUEST(Method, Record, Rule, Front)                                                                 \
     int Method(CKELOVazu##Record##Field* request, int id) override {                                         \

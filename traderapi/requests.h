@@ -1,8 +1,9 @@
 #pragma once
 
-/// Every request between login and logout, once: its method (and so its transaction id), its structure, its rule from
+/// Every request that needs the login, once: its method (and so its transaction id), its structure, its rule from
 /// profile.h, and whether it always goes to the main front.
 #define KELO_STOCK_REQUESTS(REQUEST)                                              \
+    REQUEST(ReqUserLogout, UserLogout, TRADE, main)                               \
     REQUEST(ReqUserPasswordUpdate, UserPasswordUpdate, SECRET, main)              \
     REQUEST(ReqInputDeviceSerial, ReqInputDeviceSerial, TRADE, main)              \
     REQUEST(ReqOrderInsert, InputOrder, INSERT, main)                             \

@@ -56,7 +56,6 @@ void answer(Trader& trader, TradeLeg& leg, VazuNode::Header* root) {
 template <auto Callback, auto ReadLimits>
 void login_answer(Trader& trader, TradeLeg& leg, VazuNode::Header* root) {
     with_answer<Callback>(root, [&](auto& record, auto& info) {
-        trader.on_login_answer(leg);
         if (info.ErrorID == 0) {
             LoginInfo login{record.TradingDay, record.PrivateFlowCount, record.PublicFlowCount, ReadLimits(record)};
             copy_by_name(login.identity, record);

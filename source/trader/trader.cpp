@@ -131,7 +131,6 @@ int Trader::on_event(int code, void* param) {
         break;
     case EVENT_FRONT_DISCONNECTED:
         end_connection(sessions().main);
-        if (sessions().ext) sessions().ext->session.on_main_loss();
         on_front_disconnected(number);
         break;
     case EVENT_FRONT_WRONG_CONNECT:
@@ -163,18 +162,14 @@ void Trader::end_connection(TradeLeg& leg) {
 
 // ---- Logins
 
-// The answer to the logout before this login may have come by UDP.
-void Trader::on_login_answer(TradeLeg& leg) {
+void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
+    // The answer to the logout before this login may have come by UDP.
     if (leg.logged_in) {
         leg.udp_dialog.drain(Portion::backlog, [&](VazuNode::Header* root) {
             dispatch_dialog(leg, root);
             return leg.logged_in;
         });
     }
-    if (is_main(leg) && ext_session()) ext_session()->on_main_login_answer();
-}
-
-void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
     if (leg.logged_in || !leg.session.is_in_step()) return;
     leg.logged_in = true;
     leg.session.set_comm_flux(login.limits);
@@ -196,6 +191,7 @@ void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
     }
 
     if (is_main(leg)) {
+        if (ext_session()) ext_session()->resume_login();
         sessions().query.set_comm_flux(login.limits.query);
         sessions().query.start_query(login.identity);
         wait_for_query_session();
@@ -214,9 +210,8 @@ void Trader::wait_for_query_session() {
 }
 
 void Trader::on_logout(TradeLeg& leg) {
-    if (!leg.logged_in) return;
     UserApiSession* ext = is_main(leg) ? ext_session() : nullptr;
-    if (ext) ext->forget_login();
+    if (ext) ext->suspend_login();
     end_login(leg);
     if (ext && leg.session.is_in_step()) ext->start();
 }

@@ -35,11 +35,8 @@ public:
 
     bool is_main(const TradeLeg& leg) const { return &leg == &sessions().main; }
 
-    /// For every login's answer, and then for one that tells of success, before its callback.
-    void on_login_answer(TradeLeg& leg);
+    /// For answers that tell of success, before their callback.
     void on_login(TradeLeg& leg, const LoginInfo& login);
-
-    /// The same for a logout.
     void on_logout(TradeLeg& leg);
 
     void on_limits(TradeLeg& leg, const FluxLimits& limits);

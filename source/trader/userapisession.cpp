@@ -29,33 +29,26 @@ int UserApiSession::admit(const RequestRule& rule) {
 }
 
 void UserApiSession::keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write,
-                                int request_id, bool repeat, bool renews) {
+                                int request_id, bool repeat) {
     std::lock_guard lock(mutex_);
     if (is_connected()) store(transaction_id, rule, introduction(write, request_id));
     kept_transaction_id_ = transaction_id;
     kept_login_ = repeat ? std::move(write) : nullptr;
-    renewals_ += renews;
-    logout_is_last_ = false;
+    login_suspended_ = false;
 }
 
-void UserApiSession::on_main_logout_request() {
+void UserApiSession::suspend_login() {
     std::lock_guard lock(mutex_);
-    logout_is_last_ = true;
+    login_suspended_ = true;
 }
 
-void UserApiSession::on_main_login_answer() {
+void UserApiSession::resume_login() {
     std::lock_guard lock(mutex_);
-    if (renewals_ > 0) --renewals_;
+    if (std::exchange(login_suspended_, false) && is_connected()) send_kept_login();
 }
 
-void UserApiSession::on_main_loss() {
-    std::lock_guard lock(mutex_);
-    renewals_ = 0;
-}
-
-void UserApiSession::forget_login() {
-    std::lock_guard lock(mutex_);
-    if (renewals_ == 0 || logout_is_last_) kept_login_ = nullptr;
+void UserApiSession::send_kept_login() {
+    if (kept_login_) store(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, introduction(kept_login_, 0));
 }
 
 // What the front's system has taken is not safe yet: a close answers the front's next write with a reset, and it may
@@ -78,7 +71,7 @@ bool UserApiSession::wind_down(Micros old) {
 
 void UserApiSession::greet() {
     for (auto& [flow, count] : unfed_counts_) count = flow->get_count();
-    if (kept_login_) store(kept_transaction_id_, {RequestRule::BEFORE_LOGIN}, introduction(kept_login_, 0));
+    if (!login_suspended_) send_kept_login();
 }
 
 void UserApiSession::on_down(int reason) {

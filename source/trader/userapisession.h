@@ -55,18 +55,15 @@ public:
     // ---- The ext session's login, which follows the main one
 
     /// A login that the session sends now if it is connected and, with `repeat`, again at every connect, with request
-    /// id 0. It takes the place of the one kept so far, unless it throws `std::bad_alloc`. With `renews` the main
-    /// session, which is logged in, stores it too: behind a logout, as a rule.
+    /// id 0. It takes the place of the one kept so far, unless it throws `std::bad_alloc`.
     void keep_login(std::uint16_t transaction_id, const RequestRule& rule, Introduction write, int request_id,
-                    bool repeat, bool renews);
+                    bool repeat);
 
-    /// What becomes of the main session's login: a logout is being stored, a login is answered, the connection is lost.
-    void on_main_logout_request();
-    void on_main_login_answer();
-    void on_main_loss();
+    /// Before a connection that begins without the kept login, since the main session is logged out.
+    void suspend_login();
 
-    /// At the answer to a logout: wipes the kept login, unless the main session will be logged in again by it.
-    void forget_login();
+    /// The main session is logged in: sends the kept login after all, unless another one was given since.
+    void resume_login();
 
     // ---- Flows
 
@@ -83,8 +80,7 @@ public:
 
     // ---- The UDP request channel
 
-    /// After a `log_out`: requests go by TCP again, and those that went by UDP are not sent again to a front that
-    /// starts afresh. The channel stays, with its flows.
+    /// After a `log_out`: requests go by TCP again. The channel stays, with its flows.
     void end_udp_requests();
 
     /// The channel's answer flow stays, to be read to its end.
@@ -132,6 +128,7 @@ private:
     void reroute_udp_flows();
     void return_to_tcp();
     void greet() override;
+    void send_kept_login();
     void on_down(int reason) override;
 
     const TraderProfile& profile_;
@@ -140,9 +137,8 @@ private:
     std::array<CCommFlux, WINDOWS + 1> windows_;  // the last never has a limit
     std::uint16_t kept_transaction_id_ = 0;
     Introduction kept_login_;
-    int renewals_ = 0;  // the main session's logins that were stored while it was logged in and are not answered
-    bool logout_is_last_ = false;  // it has stored one behind its last login
-    RequestRoad road_;             // anew with each connection
+    bool login_suspended_ = false;
+    RequestRoad road_;  // anew with each connection
 
     CRtt rtt_;  // partly under the mutex
 

@@ -293,10 +293,12 @@ TEST_F(Ext, ASecondLogoutEndsNothing) {
     ASSERT_TRUE(customer.wait("OnRspUserLogin", 2) && wait_ext_login() && wait_ext_order());
 }
 
-TEST_F(Ext, ARefusedLogoutDoesNotSaveItsLoginFromTheFrontsLogout) {
+TEST_F(Ext, NothingSavesItsLoginFromTheFrontsLogout) {
     log_in();
     front.set_error("ReqUserLogout", {1, "stay"});
     ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && customer.wait("OnRspUserLogin", 2));
+    front.on("ReqUserLogin", [](const Package&) {});
+    ASSERT_TRUE(customer.send_login() == 0 && front.wait_requests("ReqUserLogin", 3));
     front.push("RspUserLogout");
     ASSERT_TRUE(customer.wait("OnRspUserLogout", 2) && ext.tcp().wait_accepted(2));
     ASSERT_TRUE(ext.tcp().wait_subscribed(DIALOG) && settle(ext, customer));
@@ -308,8 +310,9 @@ TEST_F(Ext, ALoginCountsOnlyForItsOwnConnection) {
     log_in();
     Gate before(customer, "OnRspError");
     ASSERT_TRUE(settle(front, customer) && before.wait_reached());
-    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && front.wait_requests("ReqUserLogin", 2));
-    Gate gate(customer, "OnRspUserLogout");
+    ASSERT_TRUE(customer.send_logout() == 0 && customer.send_login() == 0 && customer->ReqGetConnectionInfo(1) == 0);
+    ASSERT_TRUE(front.wait_requests("ReqGetConnectionInfo") && wait_stored(front.tcp()));
+    Gate gate(customer, "OnRspUserLogin");
     before.open();
     ASSERT_TRUE(gate.wait_reached() && ext.wait_requests("ReqUserLogin", 3) && wait_stored(ext.tcp()));
     ext.on("ReqUserLogin", [](const Package&) {});
