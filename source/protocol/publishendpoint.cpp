@@ -8,7 +8,7 @@
 namespace KeloBase {
 
 bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
-    if (!is_written(count) || (first_ && is_before(static_cast<int>(count), *first_))) return false;
+    if (!is_written(count) || (once_ && count == 0 && confirmed_ > 0)) return false;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
     confirmed_ = std::max(confirmed_, static_cast<int>(count));

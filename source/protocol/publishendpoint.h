@@ -40,8 +40,9 @@ public:
     /// It only confirms when it comes from somebody who has not asked, or was dropped.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// From now on, whoever asks from before the flow's present end is ignored.
-    void retire() { first_ = flow_->get_count(); }
+    /// For requests, which must not be executed twice: when any are confirmed, whoever asks from the very beginning has
+    /// started afresh, and is ignored.
+    void serve_once() { once_ = true; }
 
     /// The package has left by another way.
     void set_abandon_seq_num(std::uint32_t sequence);
@@ -84,7 +85,7 @@ private:
     std::list<PublishPort> ports_;
     std::map<std::uint32_t, PublishInfo> subscribers_;
     int confirmed_ = -1;
-    std::optional<int> first_;           // the lowest count from which may be asked
+    bool once_ = false;
     Micros all_heard_since_ = LONG_AGO;  // spares most passes the walk over the subscribers
 };
 

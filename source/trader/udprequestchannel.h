@@ -28,8 +28,9 @@ public:
     /// True while it is open and the front has not confirmed all requests.
     bool has_outstanding();
 
-    /// The front can no longer ask for those that it holds already.
-    void retire_requests() { get_requests().retire(); }
+    /// From now on the front may start afresh on this channel. It does not get again what it has taken, which must then
+    /// be one request at least.
+    void expect_restart() { get_requests().on_ack(SUBSCRIBER_ID, 1, Clock::monotonic()); }
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
@@ -37,6 +38,8 @@ public:
     VazuFlow* get_dialog_sub_flow() { return &dialog_flow_; }
 
 private:
+    static constexpr std::uint32_t SUBSCRIBER_ID = 0;
+
     void on_connected() override;
     void on_wrong_connect() override {}
     void on_disconnected(int reason) override;

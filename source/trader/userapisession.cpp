@@ -77,6 +77,7 @@ void UserApiSession::greet() {
 void UserApiSession::on_down(int reason) {
     FrontSession::on_down(reason);
     road_ = {};
+    if (udp_) udp_->expect_restart();
 }
 
 bool UserApiSession::expects_answer() {
@@ -129,7 +130,7 @@ void UserApiSession::return_to_tcp() {
 void UserApiSession::end_udp_requests() {
     reactor_->call([this] {
         return_to_tcp();
-        if (udp_) udp_->retire_requests();
+        if (udp_) udp_->expect_restart();
     });
 }
 

@@ -300,15 +300,17 @@ public:
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
-    ///                    '1' The same, but requests without a password go by UDP when the front has offered that, asks
-    ///                        for them there and has answered all that went by TCP; after a logout, by TCP at first.
-    ///                        When it takes none of them for ten seconds, TCP takes over; a new offer, as after each
-    ///                        login, replaces the channel at once. What is still under way there is dropped, with no
-    ///                        answer and no callback, and is not sent again; queries tell what became of it. Sent
-    ///                        requests stay in memory as long as the channel lives. If the offer came before the login,
-    ///                        the returns go by UDP too: where datagrams do not pass, or only one way, they stay away
-    ///                        until the channel is given up, and then all come by TCP. Wait for a logout's answer
-    ///                        before the next login.
+    ///                    '1' The same, but requests without a password go by UDP once the front has offered a channel
+    ///                        and asks for them there while no request by TCP is unanswered. After a logout they begin
+    ///                        by TCP again.
+    ///                        The channel ends with the connection, when the front takes nothing from it for ten
+    ///                        seconds, and at once when another is offered, as after each login. Requests still under
+    ///                        way there are lost, with no answer and no callback; queries tell what became of them.
+    ///                        Those that were sent stay in memory until then.
+    ///                        If the offer came before the login, the returns go by UDP too. Where datagrams do not
+    ///                        pass, or only one way, they stay away until the channel ends, and then all come by TCP.
+    ///                        Wait for a logout's answer before the next login: they go different ways, and the front
+    ///                        could take the logout last.
     ///                    '2' Two threads never sleep: fastest, at two busy cores, which under real-time priority must
     ///                        be their own. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.

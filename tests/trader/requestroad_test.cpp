@@ -10,10 +10,10 @@ TEST(RequestRoad, LeadsToUdpOnlyWhenNothingCanBeOvertakenThere) {
     // An offer, and the front's asking for requests: in capitals while the user is logged in. By TCP a request and an
     // answer. The end of a login.
     const std::pair<const char*, bool> cases[] = {
-        {"", false},     {"O", false},    {"OA", true},     {"Oa", false},    {"O+A", false},
-        {"O+A-", false}, {"O+A-A", true}, {"O++-A", false}, {"OA+", true},    {"OAO", false},
-        {"OAe", false},  {"OAea", false}, {"OAe+A", false}, {"OAe+-A", true}, {"o", false},
-        {"oa", true},    {"o+A", true},   {"oea", false},   {"oae+A", false}, {"oaO+A", false},
+        {"", false},      {"O", false},     {"OA", true},     {"Oa", false},  {"O+A", false}, {"O+A-", false},
+        {"O+A-A", true},  {"O++-A", false}, {"OA+", true},    {"OAO", false}, {"OAe", false}, {"OAea", false},
+        {"OAe+A", false}, {"OAe+-A", true}, {"o", false},     {"oa", true},   {"o+A", false}, {"o+a", true},
+        {"oea", false},   {"oae+A", false}, {"oaO+A", false},
     };
     for (const auto& [steps, by_udp] : cases) {
         RequestRoad road;

@@ -143,16 +143,14 @@ TEST_F(Publisher, AnAcknowledgementConfirmsEvenFromWhomWasDropped) {
     EXPECT_EQ(pass(), Numbers{});
 }
 
-TEST_F(Publisher, WhatHasRetiredCannotBeAskedFor) {
+TEST_F(Publisher, OneThatServesOnceIgnoresWhoStartsAfresh) {
+    end_point.serve_once();
     write(4);
-    ask(1, 3);
-    ack(1, 4);
-    end_point.retire();
-    write(2);
-    EXPECT_FALSE(end_point.on_subscribe_req(1, 3, now) || end_point.on_subscribe_req(2, 0, now));
-    EXPECT_EQ(pass(), (Numbers{4, 5}));
-    EXPECT_TRUE(end_point.on_subscribe_req(2, 4, now));
-    EXPECT_EQ(pass(), (Numbers{5, 6}));
+    EXPECT_TRUE(end_point.on_subscribe_req(1, 0, now) && end_point.on_subscribe_req(1, 0, now));
+    EXPECT_EQ(pass(), (Numbers{1, 2}));
+    EXPECT_TRUE(end_point.on_subscribe_req(1, 1, now)) << "the second was lost";
+    EXPECT_FALSE(end_point.on_subscribe_req(1, 0, now) || end_point.on_subscribe_req(2, 0, now));
+    EXPECT_EQ(pass(), (Numbers{2, 3}));
 }
 
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
