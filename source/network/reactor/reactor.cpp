@@ -39,10 +39,6 @@ void Reactor::append_event(int code, void* param, KeloSem* sem, Handler* handler
     notify();
 }
 
-void Reactor::cancel_events(const Handler* handler) {
-    events_.cancel([handler](const Event& event) { return event.handler == handler; });
-}
-
 void Reactor::call(const std::function<void()>& work) {
     if (is_current()) return work();
     if (alive_) {

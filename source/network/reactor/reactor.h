@@ -56,9 +56,6 @@ public:
     /// posted after the event, or instead of it when the reactor has ended.
     void append_event(int code, void* param, KeloSem* sem, Handler* handler);
 
-    /// Drops the queued events of a handler that is about to be deleted.
-    void cancel_events(const Handler* handler);
-
     /// Runs `work` on the reactor's thread and waits for it. Runs it at once when called there, and on the caller when
     /// there is no such thread (any more); callers then take turns.
     void call(const std::function<void()>& work);

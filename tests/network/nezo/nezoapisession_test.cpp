@@ -48,9 +48,9 @@ protected:
         NezoUserInfo identity;
         std::memset(&identity, 'x', sizeof identity);
         set_text(identity.NezoEnvID, "env");
+        if (session) session->stop();  // its last events run before the call
         api.call([&] {
             session.reset();
-            api.cancel_events(this);
             heard.clear();
             Clock::advance(0);
             session = std::make_unique<NezoApiSession>(host, port, &identity, &api, this, 0x0111,

@@ -92,24 +92,20 @@ TEST(ReactorEvents, OfEachThreadRunInOrderOnTheReactor) {
     }
 }
 
-TEST(ReactorEvents, PostedOnTheReactorRunLaterUnlessTheyAreCancelled) {
+TEST(ReactorEvents, PostedOnTheReactorRunLater) {
     Reactor reactor;
     std::vector<int> codes;
-    Script kept;
-    Script deleted;
-    kept.event = deleted.event = [&](int code) { codes.push_back(code); };
+    Script handler;
+    handler.event = [&](int code) { codes.push_back(code); };
     reactor.create();
 
     KeloSem done;
     reactor.call([&] {
-        reactor.append_event(1, nullptr, nullptr, &kept);
-        reactor.append_event(2, nullptr, &done, &deleted);
-        reactor.append_event(3, nullptr, &done, &kept);
-        reactor.cancel_events(&deleted);
+        reactor.append_event(1, nullptr, &done, &handler);
         reactor.call([&] { codes.push_back(0); });
     });
-    ASSERT_TRUE(done.to_timed(20000) && done.to_timed(20000));
-    EXPECT_EQ(codes, (std::vector{0, 1, 3}));
+    ASSERT_TRUE(done.to_timed(20000));
+    EXPECT_EQ(codes, (std::vector{0, 1}));
 }
 
 TEST(ReactorEvents, NobodyWaitsForAReactorThatEnds) {
