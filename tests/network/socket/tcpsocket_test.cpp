@@ -178,17 +178,21 @@ TEST(TcpSocket, WithoutADescriptorEverythingFails) {
     EXPECT_FALSE(socket.connect(LOOPBACK, Listener().port()));
 }
 
-TEST(Descriptors, AClosedStandardInputIsNotTaken) {
-    const int input = dup(0);
-    close(0);
-    {
-        Listener listener;
-        TcpSocket client;
-        TcpSocket served;
-        EXPECT_TRUE(listener.join(client, served));
-        ChannelReactor reactor(nullptr, 1, 0);
-        EXPECT_EQ(fcntl(0, F_GETFD), -1);
+TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+        const int kept = dup(stream);
+        close(stream);
+        bool joined, taken;
+        {
+            Listener listener;
+            TcpSocket client;
+            TcpSocket served;
+            joined = listener.join(client, served);
+            const ChannelReactor reactor(nullptr, 1, 0);
+            taken = fcntl(stream, F_GETFD) != -1;
+        }
+        dup2(kept, stream);
+        close(kept);
+        EXPECT_TRUE(joined && !taken) << stream;
     }
-    dup2(input, 0);
-    close(input);
 }
