@@ -69,10 +69,11 @@ void FrontSession::on_down(int reason) {
     if (reason != CLOSE_ASKED) events_.post(LOST, reason);
 }
 
-void FrontSession::on_wrong_connect() {
+void FrontSession::on_wrong_open() {
     std::lock_guard lock(mutex_);
     local_ = {};
-    events_.post(WRONG_CONNECT, 0);
 }
+
+void FrontSession::on_wrong_connect() { events_.post(WRONG_CONNECT, 0); }
 
 }  // namespace KeloBase

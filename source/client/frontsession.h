@@ -61,6 +61,7 @@ protected:
 private:
     void on_started() final;
     void on_up() final;
+    void on_wrong_open() final;
     void on_wrong_connect() final;
 
     const Events events_;

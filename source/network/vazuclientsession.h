@@ -33,6 +33,9 @@ public:
     virtual void on_disconnected(int reason) = 0;
     virtual void on_wrong_connect() = 0;
 
+    /// TCP only: the same for the first connect of an `open`.
+    virtual void on_wrong_open() {}
+
     /// UDP only: a subscriber has asked for a published flow, for the first time or again. It must not close.
     virtual void on_asked(std::uint16_t /*flow_id*/) {}
 

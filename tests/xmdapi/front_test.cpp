@@ -1,5 +1,6 @@
 // Every request to a front and all that comes from one, byte for byte.
 
+#include "../../xmdapi/mdapisession.h"
 #include "support/slots.h"
 #include "xmdapi/customer.h"
 #include "xmdapi/surface.h"
@@ -278,6 +279,27 @@ TEST(Gates, AllButThreeRequestsWaitForALoginThatSucceeds) {
         ASSERT_TRUE(customer.wait("OnRspSubMarketData"));
     }
     EXPECT_EQ(front.requests().size(), 7u);
+}
+
+// No callback tells of the first refusal, so this one watches the session.
+TEST(Gates, ARequestAfterARefusedConnectCarriesNoAddress) {
+    MarketFront front;
+    front.tcp().door(Server::Door::REFUSE);
+    KeloBase::Clock::advance(0);
+    KeloBase::ChannelReactor reactor(nullptr, 1, 0);
+    KeloBase::Handler nobody;
+    MdApiSession session(&reactor, {LOOPBACK, front.port()}, {&reactor, &nobody, 10000});
+    reactor.create();
+    session.start();
+    ASSERT_TRUE(eventually([&] {
+        bool refused = false;
+        reactor.call([&] { refused = !session.get_channel()->is_valid(); });
+        return refused;
+    }));
+    session.request_connection_info(1);
+    front.tcp().door(Server::Door::OPEN);
+    ASSERT_TRUE(reconnecting(front, [&] { return !front.requests().empty(); }));
+    EXPECT_EQ(front.requests().at(0).body, root(0x1000, market_record("ConnectionInfo", {{"RequestID", 1}}).leaf()));
 }
 
 }  // namespace

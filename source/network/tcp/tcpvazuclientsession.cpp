@@ -80,7 +80,9 @@ void TcpVazuClientSession::on_disconnected(int reason) {
 void TcpVazuClientSession::on_wrong_connect() {
     free_timer(CONNECT_LIMIT_TIMER);
     switch_timer(CONNECT_TIMER, true);
-    if (!std::exchange(opening_, false) && upper_) upper_->on_wrong_connect();
+    if (!upper_) return;
+    if (std::exchange(opening_, false)) return upper_->on_wrong_open();
+    upper_->on_wrong_connect();
 }
 
 bool TcpVazuClientSession::on_timer(int id) {

@@ -9,8 +9,7 @@
 namespace KeloBase {
 
 /// Keeps one TCP channel connected to one address: connects, sends heartbeats, notices a silent peer, and after a loss
-/// or a failed connect tries again every second. The upper session hears all of it but the failure of the first
-/// connect.
+/// or a failed connect tries again every second. The upper session hears all of it.
 ///
 /// `open` and `close` are for the reactor's thread; the rest for any.
 class TcpVazuClientSession final : public VazuClientSession, public Handler {
