@@ -1,5 +1,6 @@
 #include "network/reactor/channelreactor.h"
 
+#include <sched.h>
 #include <sys/epoll.h>
 
 #include <algorithm>
@@ -57,6 +58,13 @@ int ChannelReactor::on_event(int code, void* param) {
     return 0;
 }
 
+// Under a real-time policy a thread that spins keeps its core from the others of its priority, even from one that it
+// has just woken.
+void ChannelReactor::init_instance() {
+    const int policy = timeout_ms_ == 0 ? SCHED_OTHER : sched_getscheduler(0);
+    yields_ = policy == SCHED_FIFO || policy == SCHED_RR;
+}
+
 void ChannelReactor::handle_unit() {
     const Micros now = Clock::monotonic();
     spinning_ = timeout_ms_ == 0 || now <= spin_deadline_;
@@ -79,7 +87,11 @@ void ChannelReactor::handle_unit() {
     }
 
     const bool woken = drowsy && !asleep_.exchange(false);
-    if (woken || traffic || worked) spin_deadline_ = Clock::monotonic() + spin_window_;
+    if (woken || traffic || worked) {
+        spin_deadline_ = Clock::monotonic() + spin_window_;
+    } else if (yields_) {
+        sched_yield();
+    }
 }
 
 // A last turn for what was committed just before the stop.

@@ -54,6 +54,7 @@ public:
 
 protected:
     int on_event(int code, void* param) override;
+    void init_instance() override;
     void handle_unit() override;
     void exit_instance() override;
     void notify() final { wake_up(true); }
@@ -74,6 +75,7 @@ private:
     bool failed_ = false;
     Micros spin_deadline_ = 0;
     bool spinning_ = false;
+    bool yields_ = false;
     WalkList<Channel> channels_;
 
     // Sequentially consistent, like what the last pass looks at. Writers read it for every package.

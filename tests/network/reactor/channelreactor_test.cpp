@@ -1,9 +1,12 @@
 #include "network/reactor/channelreactor.h"
 
 #include <gtest/gtest.h>
+#include <sched.h>
 #include <sys/epoll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <csignal>
@@ -48,9 +51,13 @@ public:
     std::atomic<long> passes{0};
     std::atomic<int> sleeps{0};
     std::atomic<int> sleep_ms{0};  // the time-out of the wait that is under way
+    std::atomic<int> yields{0};
 
 private:
-    void init_instance() override { reactor_of_this_thread = this; }
+    void init_instance() override {
+        ChannelReactor::init_instance();
+        reactor_of_this_thread = this;
+    }
     void handle_unit() override {
         ChannelReactor::handle_unit();
         passes.store(passes + 1, std::memory_order_relaxed);
@@ -136,7 +143,7 @@ std::ptrdiff_t open_descriptors() { return std::distance(std::filesystem::direct
 
 }  // namespace
 
-// These two stand in front of the system's, to show what a reactor asks of it.
+// These stand in front of the system's, to show what a reactor asks of it.
 
 extern "C" int epoll_wait(int epoll, epoll_event* events, int most, int timeout_ms) {
     WatchedReactor* sleeper = timeout_ms != 0 ? reactor_of_this_thread : nullptr;
@@ -147,6 +154,11 @@ extern "C" int epoll_wait(int epoll, epoll_event* events, int most, int timeout_
     const int count = epoll_pwait(epoll, events, most, timeout_ms, nullptr);
     if (sleeper) sleeper->sleep_ms = 0;
     return count;
+}
+
+extern "C" int sched_yield() noexcept {
+    if (reactor_of_this_thread) ++reactor_of_this_thread->yields;
+    return static_cast<int>(syscall(SYS_sched_yield));
 }
 
 extern "C" int eventfd_write(int fd, eventfd_t value) {
@@ -264,6 +276,23 @@ TEST(ReactorSleep, NeverComesWithTimeOutZero) {
     reactor.call([] {});
     EXPECT_EQ(reactor.sleeps, 0);
     EXPECT_EQ(wake_ups_written, 0);
+}
+
+TEST(ReactorSleep, WhoMaySleepYieldsUnderARealTimePolicyWhileItSpins) {
+    const struct {
+        int policy, priority;  // inherited from this thread, which thus gets its turns even on a single core
+        unsigned timeout_ms;
+        bool yields;
+    } cases[] = {{SCHED_RR, 1, 1, true}, {SCHED_RR, 1, 0, false}, {SCHED_OTHER, 0, 1, false}};
+    for (const auto& [policy, priority, timeout_ms, yields] : cases) {
+        const sched_param parameters{priority};
+        if (sched_setscheduler(0, policy, &parameters) != 0) GTEST_SKIP() << "the system does not allow it";
+        WatchedReactor reactor(timeout_ms, HOUR);
+        reactor.create();
+        reactor.call([] {});
+        EXPECT_TRUE(reactor.stays_awake());
+        EXPECT_EQ(reactor.yields > 900, yields) << policy << " " << timeout_ms;
+    }
 }
 
 TEST(ReactorSleep, ATimerOpensTheSpinWindow) {
