@@ -16,6 +16,7 @@ constexpr KeloBase::Micros ALIVE_TIMEOUT = 6 * KeloBase::SECOND;
 
 MulticastSession::MulticastSession(KeloBase::ChannelReactor* reactor, const Group& group, std::optional<Events> events)
     : events_(events), receiver_(reactor, this, ALIVE_TIMEOUT) {
+    flow_.avoid_huge_pages();
     for (const Kind* kind : kind::ALL) {
         if (kind->datagram != kind::NONE && is_derived(*kind) != is_level1()) subscriptions_.push_back({kind, {}});
     }

@@ -144,7 +144,7 @@ void MsgAllocator::need_spare(Lock& lock, std::size_t length) {
     const bool backlog = segments_.size() * segment_size_ >= BACKLOG;
     lock.unlock();
     Segments fresh;
-    fresh.emplace_back(std::max(size, backlog ? MsgSegment::MAPPED_SIZE : segment_size_));
+    fresh.emplace_back(std::max(size, backlog ? MsgSegment::MAPPED_SIZE : segment_size_), huge_pages_);
     lock.lock();
     spares_.splice(spares_.begin(), fresh);
 }

@@ -34,6 +34,10 @@ public:
     /// Before the first message, for a store that holds passwords: no segment goes back to the heap as it is.
     void wipe_when_freed() { secret_ = true; }
 
+    /// Before the first message, for a writer that loses what it is late for: a huge page can take the system
+    /// milliseconds.
+    void avoid_huge_pages() { huge_pages_ = false; }
+
     /// Writer: room for a message, not cleared. Nothing is visible to readers yet, nor changed by `std::bad_alloc`.
     char* alloc(std::size_t length) {
         if (current_->next.load(std::memory_order_relaxed) || !current_->has_room(fill_, length)) advance(length);
@@ -114,6 +118,7 @@ private:
     const std::size_t segment_size_;
     const bool recycle_;
     bool secret_ = false;
+    bool huge_pages_ = true;
     std::atomic<bool> short_of_spares_{false};
 
     // The writer's own; `current_` changes under the lock.

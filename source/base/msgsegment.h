@@ -25,11 +25,12 @@ struct MsgSegment {
     /// Bytes that a segment needs for one message of `length` bytes.
     static constexpr std::size_t size_for(std::size_t length) { return length + 2 * ENTRY; }
 
-    /// From this size on, the memory comes straight from the system and goes back there, in huge pages where it has
-    /// them: one fault in place of 512, and nothing stays behind in the heap.
+    /// From this size on, the memory comes straight from the system and goes back there: nothing stays behind in the
+    /// heap.
     static constexpr std::size_t MAPPED_SIZE = 2 * 1024 * 1024;
 
-    explicit MsgSegment(std::size_t bytes);
+    /// With `huge_pages`, mapped memory comes in those where the system has them: one fault in place of 512.
+    explicit MsgSegment(std::size_t bytes, bool huge_pages = true);
     ~MsgSegment();
 
     bool is_mapped() const { return size >= MAPPED_SIZE; }

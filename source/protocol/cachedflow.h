@@ -69,6 +69,7 @@ public:
     }
 
     void wipe_when_freed() { store_.wipe_when_freed(); }
+    void avoid_huge_pages() { store_.avoid_huge_pages(); }
     void prepare() { store_.prepare(); }
     void restart(int base) { store_.restart(base); }
     void clear(int base) { store_.clear(base); }

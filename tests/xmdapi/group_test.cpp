@@ -3,6 +3,8 @@
 #include <sched.h>
 
 #include <climits>
+#include <cstdio>
+#include <fstream>
 
 #include "../../xmdapi/multicastsession.h"
 #include "client/inbox.h"
@@ -309,6 +311,31 @@ TEST(Multicast, DeliveryGoesOnWhenTheFlowsCountWraps) {
         ASSERT_NE(root, nullptr) << i;
         ASSERT_EQ(*KeloBase::VazuNode::Iterator(root).next()->content(), exchange_id);
     }
+}
+
+/// What the system keeps of the mapping that holds `address`, as in "rd wr mr mw me ac".
+std::string mapping_flags(const void* address) {
+    const auto wanted = reinterpret_cast<std::uintptr_t>(address);
+    std::ifstream mappings("/proc/self/smaps");
+    bool found = false;
+    for (std::string line; std::getline(mappings, line);) {
+        std::uintptr_t start, end;
+        if (std::sscanf(line.c_str(), "%zx-%zx ", &start, &end) == 2) found = start <= wanted && wanted < end;
+        if (found && line.starts_with("VmFlags: ")) return line.substr(9);
+    }
+    return "";
+}
+
+// While the system makes up a huge page, which can take milliseconds, the group's socket overflows.
+TEST(Multicast, ABacklogLiesInOrdinaryPages) {
+    if (!std::ifstream("/sys/kernel/mm/transparent_hugepage/enabled")) GTEST_SKIP() << "there are no others";
+    KeloBase::ChannelReactor reactor(nullptr, 1, 0);
+    MulticastSession session(&reactor, {}, std::nullopt);
+    KeloBase::VazuFlowReader reader(session.get_flow());
+    for (int i = 0; i < 20'000; ++i) session.request(kind::RapidMarketData, SUBSCRIBE, nullptr, 0, '1');
+    const void* last = nullptr;
+    while (const void* answer = reader.read()) last = answer;
+    EXPECT_NE(mapping_flags(last).find("nh"), std::string::npos) << mapping_flags(last);
 }
 
 TEST(Cores, AreBoundInTheirOrderAndEachIsToldOf) {
