@@ -103,7 +103,7 @@ std::size_t Group::room_for(View datagram) {
 Socket Group::open_sender(const std::string& from_host, int from_port) const {
     Socket socket = Socket::open(SOCK_DGRAM);
     if (!socket.bind(from_host, from_port)) return {};
-    socket.set(IPPROTO_IP, IP_MULTICAST_IF, endpoint(LOOPBACK, 0).sin_addr);
+    socket.set(IPPROTO_IP, IP_MULTICAST_IF, endpoint(from_host, 0).sin_addr);
     socket.set(IPPROTO_IP, IP_MULTICAST_TTL, 0);
     const sockaddr_in to = endpoint(host_, port());
     checked(connect(socket.fd(), reinterpret_cast<const sockaddr*>(&to), sizeof to), "connect");

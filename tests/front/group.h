@@ -33,7 +33,7 @@ public:
     /// Up to 64 datagrams of `size` bytes each, one after the other, with one system call.
     void send_train(View datagrams, std::size_t size) const;
 
-    /// As a stranger: from another address of the loopback interface, or from another port (0 is any).
+    /// As a stranger: from another local address, on its interface, or from another port (0 is any).
     void send_from(const std::string& from_host, int from_port, View datagram) const;
 
     /// None leaves after `heartbeats(false)` has returned.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <arpa/inet.h>
+#include <linux/sockios.h>
 #include <net/if.h>
 #include <sched.h>
 #include <sys/ioctl.h>
@@ -9,6 +11,16 @@
 
 #include <cstring>
 #include <fstream>
+
+inline bool bring_up(const char* interface) {
+    ifreq request{};
+    std::strcpy(request.ifr_name, interface);
+    request.ifr_flags = IFF_UP;
+    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool up = ioctl(fd, SIOCSIFFLAGS, &request) == 0;
+    close(fd);
+    return up;
+}
 
 /// Leaves the calling thread without any network when it fails half way.
 inline bool try_own_network() {
@@ -20,13 +32,7 @@ inline bool try_own_network() {
         std::ofstream("/proc/self/uid_map") << user << ' ' << user << " 1";
         std::ofstream("/proc/self/gid_map") << group << ' ' << group << " 1";
     }
-    ifreq loopback{};
-    std::strcpy(loopback.ifr_name, "lo");
-    loopback.ifr_flags = IFF_UP;
-    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const bool up = ioctl(fd, SIOCSIFFLAGS, &loopback) == 0;
-    close(fd);
-    return up;
+    return bring_up("lo");
 }
 
 /// Moves the calling thread, and the threads that it starts afterwards, into a network of their own that has only its
@@ -38,4 +44,16 @@ inline bool enter_own_network() {
     if (scout == 0) _exit(try_own_network() ? 0 : 1);
     int status = 1;
     return scout > 0 && waitpid(scout, &status, 0) == scout && status == 0 && try_own_network();
+}
+
+/// Gives that network a second interface: a bridge to nowhere. False where the system has none.
+inline bool add_interface(const char* address) {
+    ifreq bridge{};
+    std::strcpy(bridge.ifr_name, "second");
+    const sockaddr_in own{AF_INET, 0, {inet_addr(address)}, {}};
+    std::memcpy(&bridge.ifr_addr, &own, sizeof own);
+    const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const bool added = ioctl(fd, SIOCBRADDBR, bridge.ifr_name) == 0 && ioctl(fd, SIOCSIFADDR, &bridge) == 0;
+    close(fd);
+    return added && bring_up(bridge.ifr_name);
 }

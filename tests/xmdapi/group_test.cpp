@@ -8,6 +8,7 @@
 
 #include "../../xmdapi/multicastsession.h"
 #include "client/inbox.h"
+#include "support/ownnetwork.h"
 #include "xmdapi/customer.h"
 
 namespace {
@@ -296,6 +297,28 @@ TEST(Multicast, ALongAddressStaysWholeAndANullArgumentChangesNothing) {
     group.send(datagram("MarketStatus", "8x"));
     ASSERT_TRUE(customer.wait("OnRtnMarketStatus"));
     EXPECT_EQ(customer.heard("MarketStatus"), Codes{"8:"});
+}
+
+// Both interfaces carry the group all the time, so nothing makes the library leave the one that it has joined.
+TEST(Multicast, IsHeardOnTheInterfaceThatIsNamed) {
+    constexpr const char* SECOND = "10.0.0.1";
+    if (!enter_own_network() || !add_interface(SECOND)) GTEST_SKIP() << "the system allows no second interface";
+    for (const auto& [interface, market] : {std::pair{LOOPBACK, "1:"}, {SECOND, "2:"}}) {
+        Group group;
+        const auto send = [&](View on_loopback, View on_second) {
+            group.send(on_loopback);
+            group.send_from(SECOND, group.port(), on_second);
+        };
+        Customer customer(Customer::MULTICAST);
+        customer->RegisterMulticast(group.address().data(), std::string(interface).data(), nullptr);
+        customer->Init(nullptr);
+        ASSERT_TRUE(hurry([&] { return send("hb", "hb"), customer.count("OnRspUserLogin") > 0; }));
+
+        ASSERT_EQ(customer.subscribe("MarketStatus", '\0'), 0);
+        send(datagram("MarketStatus", "1x"), datagram("MarketStatus", "2x"));
+        ASSERT_TRUE(customer.wait("OnRtnMarketStatus"));
+        EXPECT_EQ(customer.heard("MarketStatus"), Codes{market});
+    }
 }
 
 // Two thousand million datagrams are too many for a test, so this one reaches into the session.
