@@ -215,7 +215,8 @@ public:
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, and fills in InnerIPAddress,
-    /// MacAddress, AuthMode and Lang where you leave them empty. The password travels unprotected.
+    /// MacAddress, AuthMode and Lang where you leave them empty; the two addresses may stay so while the connection is
+    /// down. The password travels unprotected.
     /// This and ReqGetConnectionInfo may print lines like "eth0: Success" on standard error: they mean no harm.
     /// In multicast mode nothing is checked or sent; login and logout return -1 while the group is silent.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
