@@ -28,8 +28,8 @@ public:
     /// True while it is open and the front has not confirmed all requests.
     bool has_outstanding();
 
-    /// From now on the front may start afresh on this channel. It does not get again what it has taken, which must then
-    /// be one request at least.
+    /// A front that starts afresh on this channel gets no request a second time, from now on even if it has not
+    /// confirmed the first one yet.
     void expect_restart() { get_requests().on_ack(SUBSCRIBER_ID, 1, Clock::monotonic()); }
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
