@@ -134,7 +134,8 @@ TEST_F(SideBySide, EachLibraryKeepsItsOwnErrorTexts) {
 
 TEST_F(SideBySide, NoTraderGoesOnAtTheOthersPositions) {
     if (setxattr(folder.path().c_str(), "user.probe", "", 0, 0) != 0) GTEST_SKIP() << "no extended attributes here";
-    const auto& [stock, options, market_data] = LIBRARIES;
+    const auto& stock = LIBRARIES[0];
+    const auto& options = LIBRARIES[1];
     ASSERT_TRUE(eventually([&] { return use(stock).starts == Starts{1, 1}; }));
     EXPECT_EQ(use(options).starts, (Starts{0, 0}));
 }
