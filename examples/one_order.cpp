@@ -271,7 +271,7 @@ private:
         if (order->OrderSysID[0] != '\0') {
             late_refusals_[order->OrderSysID] = *info;
             news_.notify_one();
-        } else if (order->OrderRef == settings_.order.OrderRef) {
+        } else if (order_sent_ && order->OrderRef == settings_.order.OrderRef) {
             taken("an order with our OrderRef", *info);  // perhaps another session's, so ours may still be open
         }
     }

@@ -103,6 +103,7 @@ TEST_P(OrderExample, FailsWhenALateRefusalOvertakesTheAnswer) {
 }
 
 TEST_P(OrderExample, TellsOfLateRefusalsThatCanBeItsOwn) {
+    front.push("ErrRtnOrderInsert", {{"ExchangeID", '1'}}, {12, "before its time"});
     start();
     for (const int order_ref : {99, 1}) {
         Record refused = news("ErrRtnOrderInsert", "").set("OrderRef", order_ref);
