@@ -311,8 +311,8 @@ public:
     ///                        pass, or only one way, they stay away until the channel ends, and then all come by TCP.
     ///                        Wait for a logout's answer before the next login: they go different ways, and the front
     ///                        could take the logout last.
-    ///                    '2' Two threads never sleep: fastest, at two busy cores, which under real-time priority must
-    ///                        be their own. A call takes under a microsecond.
+    ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must
+    ///                        be theirs alone, and queries need another. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     static CKELOVazuSPTraderApi* CreateVazuSPTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                        char mode = '0', const char* udp_local_address = nullptr);

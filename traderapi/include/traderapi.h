@@ -294,8 +294,8 @@ public:
     ///                        pass, or only one way, they stay away until the channel ends, and then all come by TCP.
     ///                        Wait for a logout's answer before the next login: they go different ways, and the front
     ///                        could take the logout last.
-    ///                    '2' Two threads never sleep: fastest, at two busy cores, which under real-time priority must
-    ///                        be their own. A call takes under a microsecond.
+    ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must
+    ///                        be theirs alone, and queries need another. A call takes under a microsecond.
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
     ///                    This one connection logs in again by itself after a loss, and its private flow then goes on

@@ -35,8 +35,9 @@ namespace KELOLEV1API {
 /// to, in the order in which its source sent it.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one loses nothing, since other threads
-/// go on receiving. But nothing is skipped or combined either: all that follows comes late, and waits in memory without
-/// a limit. If you cannot keep up for long, copy the record and work on a thread of your own.
+/// go on receiving; for multicast see RegisterMulticast. But nothing is skipped or combined either: all that follows
+/// comes late, and waits in memory without a limit. If you cannot keep up for long, copy the record and work on a
+/// thread of your own.
 ///
 /// How long: pointers are valid until the callback returns; copy what you keep. Only an inquiry's row can be null.
 /// Every text is terminated.
@@ -196,7 +197,8 @@ public:
     /// and the codes that you subscribed to.
     ///
     /// Nothing repairs or reports a lost datagram. Against bursts the library asks for a receive buffer of 10 MiB, but
-    /// the system silently grants no more than net.core.rmem_max, often 208 KiB: raise that to 10485760.
+    /// the system silently grants no more than net.core.rmem_max, often 208 KiB: raise that to 10485760. With so
+    /// little, a long backlog behind a slow callback can also cost datagrams while the system is slow to supply memory.
     virtual void RegisterMulticast(char* address, char* interface_ip, char* source_ip) = 0;
 
     /// Before Init, for TCP mode: written like fronts, but tried from the first. The library is connected to one from
