@@ -1,5 +1,7 @@
 #pragma once
 
+#include <utility>
+
 namespace KeloBase {
 
 /// Which way the requests of one connection go: by TCP, or by the UDP channel that its front has offered.
@@ -18,22 +20,23 @@ public:
 
     // ---- The channel
 
+    /// One that is offered while nobody is logged in may carry the returns, and only waiting requests show that it
+    /// passes one way. So it takes them at once.
     void on_offer(bool logged_in) {
         udp_ = false;
-        precedes_login_ = !logged_in;
+        takes_at_once_ = !logged_in;
     }
 
-    /// While nobody is logged in there is no order to overtake; but the channel must be meant for the next login.
     void on_asked(bool logged_in) {
-        if (logged_in ? unanswered_ == 0 : precedes_login_) udp_ = true;
+        if (std::exchange(takes_at_once_, false) || (logged_in && unanswered_ == 0)) udp_ = true;
     }
 
     /// At the end of a login, and of the channel.
-    void return_to_tcp() { udp_ = precedes_login_ = false; }
+    void return_to_tcp() { udp_ = takes_at_once_ = false; }
 
 private:
     bool udp_ = false;
-    bool precedes_login_ = false;
+    bool takes_at_once_ = false;
     int unanswered_ = 0;
 };
 

@@ -14,9 +14,9 @@ UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void
     : VazuClientSession(reactor),
       on_asked_(std::move(on_asked)),
       on_lost_(std::move(on_lost)),
-      session_(SUBSCRIBER_ID, reactor, this) {
+      session_(0, reactor, this) {
     session_.publish(&request_flow_);
-    get_requests().serve_once();
+    drop_requests();
     session_.subscribe(&dialog_flow_);
 }
 

@@ -28,9 +28,8 @@ public:
     /// True while it is open and the front has not confirmed all requests.
     bool has_outstanding();
 
-    /// A front that starts afresh on this channel gets no request a second time, from now on even if it has not
-    /// confirmed the first one yet.
-    void expect_restart() { get_requests().on_ack(SUBSCRIBER_ID, 1, Clock::monotonic()); }
+    /// Gives up the requests that the front has not taken, and sends none again to one that starts afresh.
+    void drop_requests() { get_requests().begin(); }
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
@@ -38,8 +37,6 @@ public:
     VazuFlow* get_dialog_sub_flow() { return &dialog_flow_; }
 
 private:
-    static constexpr std::uint32_t SUBSCRIBER_ID = 0;
-
     void on_connected() override;
     void on_wrong_connect() override {}
     void on_disconnected(int reason) override;

@@ -77,7 +77,7 @@ void UserApiSession::greet() {
 void UserApiSession::on_down(int reason) {
     FrontSession::on_down(reason);
     road_ = {};
-    if (udp_) udp_->expect_restart();
+    if (udp_) udp_->drop_requests();
 }
 
 bool UserApiSession::expects_answer() {
@@ -130,7 +130,7 @@ void UserApiSession::return_to_tcp() {
 void UserApiSession::end_udp_requests() {
     reactor_->call([this] {
         return_to_tcp();
-        if (udp_) udp_->expect_restart();
+        if (udp_) udp_->drop_requests();
     });
 }
 

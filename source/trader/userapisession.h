@@ -80,7 +80,8 @@ public:
 
     // ---- The UDP request channel
 
-    /// After a `log_out`: requests go by TCP again. The channel stays, with its flows.
+    /// After a `log_out`: requests go by TCP again, and those that the front has not taken by UDP are given up. The
+    /// channel stays, with its flows.
     void end_udp_requests();
 
     /// The channel's answer flow stays, to be read to its end.

@@ -12,7 +12,7 @@ TEST(RequestRoad, LeadsToUdpOnlyWhenNothingCanBeOvertakenThere) {
     const std::pair<const char*, bool> cases[] = {
         {"", false},      {"O", false},     {"OA", true},     {"Oa", false},  {"O+A", false}, {"O+A-", false},
         {"O+A-A", true},  {"O++-A", false}, {"OA+", true},    {"OAO", false}, {"OAe", false}, {"OAea", false},
-        {"OAe+A", false}, {"OAe+-A", true}, {"o", false},     {"oa", true},   {"o+A", false}, {"o+a", true},
+        {"OAe+A", false}, {"OAe+-A", true}, {"o", false},     {"oa", true},   {"o+A", true},  {"o+a", true},
         {"oea", false},   {"oae+A", false}, {"oaO+A", false},
     };
     for (const auto& [steps, by_udp] : cases) {
