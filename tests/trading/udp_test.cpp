@@ -196,6 +196,8 @@ TEST_F(Udp, GetsNoRequestWhileTcpOwesAnAnswer) {
 TEST_F(Udp, GetsNoneOfTheNextLoginsFirstOrdersAndRepeatsNoneOfTheLast) {
     ASSERT_TRUE(customer.log_in(front));
     UdpPeer& peer = offer();
+    peer.automatic(false);  // else one of its requests could meet an order on the way, and bring that twice
+    ASSERT_TRUE(move_requests(front, peer, customer));
     order_and_wait(1);
     order_and_wait(2);
     customer.on_call([&](const Call& call) {
@@ -204,7 +206,7 @@ TEST_F(Udp, GetsNoneOfTheNextLoginsFirstOrdersAndRepeatsNoneOfTheLast) {
         peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, 0, 1}.bytes());
         peer.ask();
         peer.publish(DIALOG, front.body("RspError", ""));
-        const UdpControl stored{UdpControl::ACK, DIALOG, 4};
+        const UdpControl stored{UdpControl::ACK, DIALOG, 5};
         EXPECT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), stored) > 0; }));
         customer.send_order(3);
     });
