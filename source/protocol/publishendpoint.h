@@ -37,7 +37,7 @@ public:
     /// True when the subscriber is served.
     bool on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// It only confirms when it comes from somebody who has not asked, or was dropped.
+    /// From a subscriber that has not asked, or was dropped, it confirms and does nothing else.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
     /// For requests, which must be executed neither twice nor late: only what is written from now on is sent, and

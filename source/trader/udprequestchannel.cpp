@@ -16,7 +16,7 @@ UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void
       on_lost_(std::move(on_lost)),
       session_(0, reactor, this) {
     session_.publish(&request_flow_);
-    drop_requests();
+    get_requests().begin();
     session_.subscribe(&dialog_flow_);
 }
 
