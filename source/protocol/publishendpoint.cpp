@@ -8,7 +8,7 @@
 namespace KeloBase {
 
 bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
-    if (!is_written(count) || is_over(static_cast<int>(count))) return false;
+    if (!is_written(count) || (once_ && count == 0 && confirmed_ > 0)) return false;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
     confirmed_ = std::max(confirmed_, static_cast<int>(count));
@@ -55,15 +55,6 @@ void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micr
 
 void PublishEndPoint::set_abandon_seq_num(std::uint32_t sequence) {
     for (PublishPort& port : ports_) port.skip(sequence);
-}
-
-void PublishEndPoint::begin() {
-    first_ = flow_->get_count();
-    drop_subscribers();
-}
-
-bool PublishEndPoint::is_over(int count) const {
-    return first_ && (is_before(count, *first_) || (count == *first_ && is_before(count, confirmed_)));
 }
 
 void PublishEndPoint::drop_subscribers() {

@@ -40,9 +40,9 @@ public:
     /// From a subscriber that has not asked, or was dropped, it confirms and does nothing else.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// For requests, which must be executed neither twice nor late: only what is written from now on is sent, and
-    /// nobody who has taken some of it gets it from the beginning again.
-    void begin();
+    /// For requests, which must not be executed twice: when any are confirmed, whoever asks from the very beginning has
+    /// started afresh, and is ignored.
+    void serve_once() { once_ = true; }
 
     /// The package has left by another way.
     void set_abandon_seq_num(std::uint32_t sequence);
@@ -75,7 +75,6 @@ private:
     };
 
     bool is_written(std::uint32_t count) const { return !is_before(flow_->get_count(), static_cast<int>(count)); }
-    bool is_over(int count) const;
     PublishPort* get_publish_port(const PublishInfo& info, int count);
     void clean_timeout_subscriber(Micros now);
     void free_unused_ports();
@@ -86,7 +85,7 @@ private:
     std::list<PublishPort> ports_;
     std::map<std::uint32_t, PublishInfo> subscribers_;
     int confirmed_ = -1;
-    std::optional<int> first_;           // the count at the last `begin`
+    bool once_ = false;
     Micros all_heard_since_ = LONG_AGO;  // spares most passes the walk over the subscribers
 };
 

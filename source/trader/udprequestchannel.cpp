@@ -16,7 +16,7 @@ UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void
       on_lost_(std::move(on_lost)),
       session_(0, reactor, this) {
     session_.publish(&request_flow_);
-    get_requests().begin();
+    get_requests().serve_once();
     session_.subscribe(&dialog_flow_);
 }
 
@@ -32,14 +32,19 @@ void UdpRequestChannel::on_disconnected(int reason) {
     if (reason != CLOSE_ASKED) on_lost_();
 }
 
+void UdpRequestChannel::end_requests() {
+    reactor_->free_timer(std::exchange(timer_, nullptr));
+    session_.get_publish_channel()->unpublish(VAZU_DIALOG_SUBJECT);
+}
+
 bool UdpRequestChannel::has_outstanding() {
-    return is_open() && std::max(get_requests().get_confirmed(), 0) < request_flow_.get_count();
+    return takes_requests() && std::max(get_requests().get_confirmed(), 0) < request_flow_.get_count();
 }
 
 bool UdpRequestChannel::on_timer(int /*id*/) {
     const int confirmed = get_requests().get_confirmed();
     const bool moved = std::exchange(confirmed_, confirmed) != confirmed;
-    stalled_checks_ = moved || confirmed == request_flow_.get_count() ? 0 : stalled_checks_ + 1;
+    stalled_checks_ = moved || !has_outstanding() ? 0 : stalled_checks_ + 1;
     if (stalled_checks_ > MOST_STALLED_CHECKS) session_.close(CLOSE_SILENCE);
     return true;
 }

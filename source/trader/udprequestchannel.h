@@ -10,11 +10,11 @@
 
 namespace KeloBase {
 
-/// One UDP channel that a front has offered, with a request and an answer flow of its own. It is opened once; what it
-/// has not sent when it closes is never sent. For the trade reactor's thread, except for the writer and the flow.
+/// One UDP channel that a front has offered, with a request and an answer flow of its own. It is opened once, and takes
+/// the requests of one login. For the trade reactor's thread, except for the writer and the flow.
 ///
 /// Datagrams that arrive prove little: the network may pass one way only, and anybody can send to a group. So it also
-/// closes when the front does not ask for the requests, or does not get on with those that wait, for ten seconds.
+/// closes when the front does not get on with the requests that wait, for ten seconds.
 class UdpRequestChannel final : private VazuClientSession, private Handler {
 public:
     /// `on_asked` is called whenever the front asks for requests, `on_lost` when the channel closes by itself.
@@ -23,13 +23,15 @@ public:
 
     void open(const Endpoint& group, const std::string& local_address);
     void close() { session_.close(CLOSE_ASKED); }
-    bool is_open() const { return session_.is_open(); }
 
-    /// True while it is open and the front has not confirmed all requests.
+    /// From now on it only brings answers: requests that the front has not taken are never sent, and none again.
+    void end_requests();
+
+    /// True from `open` until `end_requests` or the channel's end.
+    bool takes_requests() const { return timer_ != nullptr; }
+
+    /// True while it takes requests and the front has not confirmed all of them.
     bool has_outstanding();
-
-    /// Gives up the requests that the front has not taken, and sends none again to one that starts afresh.
-    void drop_requests() { get_requests().begin(); }
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
 
@@ -47,8 +49,8 @@ private:
 
     const std::function<void()> on_asked_;
     const std::function<void()> on_lost_;
-    Timer* timer_ = nullptr;
-    int confirmed_ = -1;  // at the last check
+    Timer* timer_ = nullptr;  // while it takes requests
+    int confirmed_ = -1;      // at the last check
     int stalled_checks_ = 0;
 
     // Not recycled: the front may ask for any package again.

@@ -1,6 +1,5 @@
 #include "trader/userapisession.h"
 
-#include <algorithm>
 #include <utility>
 
 namespace KeloBase {
@@ -77,7 +76,7 @@ void UserApiSession::greet() {
 void UserApiSession::on_down(int reason) {
     FrontSession::on_down(reason);
     road_ = {};
-    if (udp_) udp_->drop_requests();
+    if (udp_) udp_->end_requests();
 }
 
 bool UserApiSession::expects_answer() {
@@ -108,11 +107,13 @@ bool UserApiSession::may_have_fed(VazuFlow* flow) {
     return fed;
 }
 
-// Never on both channels: TCP cannot be told to stop sending a flow, so what it has once asked for stays there.
+// Never on both channels: TCP cannot be told to stop sending a flow, so what it has once asked for stays there. By UDP
+// only when the requests go there too: if datagrams pass one way only, nothing but a waiting request shows it. As the
+// requests change over on this thread, it needs no lock to look.
 void UserApiSession::route_flow(VazuFlow* flow) {
-    if (udp_ && udp_->is_open() && !get_channel()->is_subscribed(flow->get_flow_id())) {
+    if (road_.is_udp() && !get_channel()->is_subscribed(flow->get_flow_id())) {
         udp_->subscribe(flow);
-        if (std::ranges::find(udp_flows_, flow) == udp_flows_.end()) udp_flows_.push_back(flow);
+        udp_flows_.push_back(flow);
     } else {
         tcp_.subscribe(flow);
     }
@@ -130,7 +131,14 @@ void UserApiSession::return_to_tcp() {
 void UserApiSession::end_udp_requests() {
     reactor_->call([this] {
         return_to_tcp();
-        if (udp_) udp_->drop_requests();
+        udp_flows_.clear();
+        if (udp_) udp_->end_requests();
+    });
+}
+
+void UserApiSession::close_old_udp_channel() {
+    reactor_->call([this] {
+        if (udp_ && !udp_->takes_requests()) udp_->close();
     });
 }
 
@@ -154,10 +162,6 @@ VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::s
             reroute_udp_flows();
         };
         udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_asked, on_lost);
-        {
-            std::lock_guard lock(mutex_);
-            road_.on_offer(is_logged_in());
-        }
         udp_->open(group, local_address);
         reroute_udp_flows();
         answers = udp_->get_dialog_sub_flow();
@@ -169,7 +173,6 @@ void UserApiSession::delete_udp_channel() {
     reactor_->call([this] {
         close_udp_channel();
         udp_.reset();
-        udp_flows_.clear();
     });
 }
 

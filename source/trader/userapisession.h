@@ -81,8 +81,11 @@ public:
     // ---- The UDP request channel
 
     /// After a `log_out`: requests go by TCP again, and those that the front has not taken by UDP are given up. The
-    /// channel stays, with its flows.
+    /// channel only brings answers now, and its flows are not asked for until the next login.
     void end_udp_requests();
+
+    /// At a login: closes the channel of the one before, unless another was offered since.
+    void close_old_udp_channel();
 
     /// The channel's answer flow stays, to be read to its end.
     void close_udp_channel();
@@ -91,7 +94,6 @@ public:
     /// opened, or closes later by itself, TCP takes over its requests and flows.
     VazuFlow* create_udp_channel(const Endpoint& group, const std::string& local_address);
 
-    /// At the end of a connection: the flows that the channel carried are not asked for until the next login.
     void delete_udp_channel();
 
     // ---- Limits and latencies

@@ -7,20 +7,16 @@ namespace {
 using namespace KeloBase;
 
 TEST(RequestRoad, LeadsToUdpOnlyWhenNothingCanBeOvertakenThere) {
-    // An offer, and the front's asking for requests: in capitals while the user is logged in. By TCP a request and an
-    // answer. The end of a login.
+    // The front asks for requests: in capitals while the user is logged in. By TCP a request and an answer. The end of
+    // a login or channel.
     const std::pair<const char*, bool> cases[] = {
-        {"", false},      {"O", false},     {"OA", true},     {"Oa", false},  {"O+A", false}, {"O+A-", false},
-        {"O+A-A", true},  {"O++-A", false}, {"OA+", true},    {"OAO", false}, {"OAe", false}, {"OAea", false},
-        {"OAe+A", false}, {"OAe+-A", true}, {"o", false},     {"oa", true},   {"o+A", true},  {"o+a", true},
-        {"oea", false},   {"oae+A", false}, {"oaO+A", false},
+        {"", false}, {"A", true},  {"+A", false}, {"+A-", false}, {"+A-A", true},  {"++-A", false}, {"A+A", true},
+        {"a", true}, {"+a", true}, {"a+A", true}, {"Ae", false},  {"Ae+A", false}, {"Ae+-A", true}, {"ae", false},
     };
     for (const auto& [steps, by_udp] : cases) {
         RequestRoad road;
         for (const char* step = steps; *step; ++step) {
             switch (*step) {
-            case 'O':
-            case 'o': road.on_offer(*step == 'O'); break;
             case 'A':
             case 'a': road.on_asked(*step == 'A'); break;
             case '+': road.on_request(); break;

@@ -122,7 +122,7 @@ TEST_F(Udp, WhenItFallsSilentTcpTakesOverAndNoOrderIsDoubled) {
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
 }
 
-TEST_F(Udp, OneOnWhichTheFrontNeverAsksGetsNoRequestAndGivesItsFlowsBack) {
+TEST_F(Udp, OneOnWhichTheFrontNeverAsksGetsNeitherRequestsNorFlows) {
     customer.logs_in(false);
     customer.start(front.address());
     ASSERT_TRUE(customer.wait("OnFrontConnected") && front.tcp().wait_accepted());
@@ -135,9 +135,9 @@ TEST_F(Udp, OneOnWhichTheFrontNeverAsksGetsNoRequestAndGivesItsFlowsBack) {
     ASSERT_TRUE(settle(front, customer) && customer.send_login() == 0 && customer.wait("OnRspUserLogin"));
     order_and_wait(1);
     EXPECT_EQ(orders_in(front.tcp().data()), Numbers{1});
+    EXPECT_TRUE(front.tcp().subscription(PRIVATE));
 
     push_orders(front, 1, 2);
-    pass(*peer, 30);
     ASSERT_TRUE(wait_order(customer, 2));
     EXPECT_EQ(order_refs(customer), from_to(1, 2));
 }
@@ -192,38 +192,43 @@ TEST_F(Udp, GetsNoRequestWhileTcpOwesAnAnswer) {
     EXPECT_EQ(orders_in(peer.data()), Numbers{3});
 }
 
-// The front starts afresh on the old channel while the customer is in the callback that its offer waits behind.
-TEST_F(Udp, GetsNoneOfTheNextLoginsFirstOrdersAndRepeatsNoneOfTheLast) {
+TEST_F(Udp, ServesOneLoginAndRepeatsNothingWhenTheFrontStartsAfresh) {
     ASSERT_TRUE(customer.log_in(front));
     UdpPeer& peer = offer();
     peer.automatic(false);  // else one of its requests could meet an order on the way, and bring that twice
     ASSERT_TRUE(move_requests(front, peer, customer));
     order_and_wait(1);
     order_and_wait(2);
+    const Bytes afresh = UdpControl{UdpControl::SUBSCRIBE, DIALOG, 0, 1}.bytes();
+    peer.ask();
+    peer.send(afresh);
+    ASSERT_TRUE(move_requests(front, peer, customer));
     customer.on_call([&](const Call& call) {
-        if (call.name == "OnRspUserLogout") customer.send_login();
-        if (call.name != "OnRspUserLogin") return;
-        peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, 0, 1}.bytes());
+        if (call.name == "OnRspUserLogin") customer.send_order(3);
+        if (call.name != "OnRspUserLogout") return;
+        peer.send(afresh);
         peer.ask();
         peer.publish(DIALOG, front.body("RspError", ""));
-        const UdpControl stored{UdpControl::ACK, DIALOG, 5};
+        const UdpControl stored{UdpControl::ACK, DIALOG, 6};
         EXPECT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), stored) > 0; }));
-        customer.send_order(3);
+        customer.send_login();
     });
     front.push("RspUserLogout");
-    ASSERT_TRUE(customer.wait("OnRspOrderInsert", 3) && move_requests(front, peer, customer));
+    ASSERT_TRUE(customer.wait("OnRspOrderInsert", 3));
+    peer.ask();
+    ASSERT_TRUE(settle(front, customer));
     order_and_wait(4);
 
-    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{3});
+    EXPECT_EQ(orders_in(front.tcp().data()), from_to(3, 4));
     const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
-    EXPECT_EQ(std::ranges::count_if(peer.datagrams(), is_request), 3) << "the orders 1, 2 and 4, each once";
+    EXPECT_EQ(std::ranges::count_if(peer.datagrams(), is_request), 2) << "the orders 1 and 2, each once";
 }
 
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
     ASSERT_TRUE(customer.log_in(front));
-    UdpPeer& peer = offer();
-    std::uint32_t answers_by_udp = 1;
     for (const auto way : {Front::Way::TCP, Front::Way::UDP}) {
+        UdpPeer& peer = offer();
+        std::uint32_t answers_by_udp = 1;
         SCOPED_TRACE(way == Front::Way::TCP ? "behind a callback from TCP" : "behind a callback from UDP");
         Gate gate(customer, way == Front::Way::TCP ? "OnRspError" : "OnRspOrderAction");
         if (way == Front::Way::TCP) {
@@ -247,9 +252,7 @@ TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
         ASSERT_TRUE(customer.wait("OnRspGetConnectionInfo"));
         EXPECT_EQ(customer.names().at(0), "OnRspUserPasswordUpdate");
         EXPECT_EQ(customer.names().at(1), "OnRspUserLogout");
-        ASSERT_TRUE(move_requests(front, peer, customer));
         order_and_wait(1);
-        answers_by_udp += 2;
     }
 }
 
@@ -292,13 +295,13 @@ TEST_F(Udp, OneThatCannotBeOpenedLeavesAllOnTcp) {
 
 TEST_F(Udp, AFlowThatTcpHasAskedForStaysThere) {
     ASSERT_TRUE(customer.log_in(front));
-    UdpPeer& peer = offer();
     push_orders(front, 1, 1);
     ASSERT_TRUE(wait_order(customer, 1) && customer.send_logout() == 0 && customer.wait("OnRspUserLogout"));
+    UdpPeer& peer = offer();
     push_orders(front, 2, 2);
     ASSERT_TRUE(customer.send_login() == 0 && customer.wait("OnRspUserLogin", 2));
     push_orders(front, 3, 4);
-    ASSERT_TRUE(wait_order(customer, 4) && move_requests(front, peer, customer));
+    ASSERT_TRUE(wait_order(customer, 4));
     order_and_wait(1);
 
     EXPECT_EQ(order_refs(customer), from_to(1, 4));
@@ -307,14 +310,19 @@ TEST_F(Udp, AFlowThatTcpHasAskedForStaysThere) {
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
 }
 
-TEST_F(Udp, AFlowThatItCarriesGoesOnAfterANewLogin) {
+TEST_F(Udp, AFlowThatItCarriedComesByTcpAfterTheNextLogin) {
     log_in_behind_an_offer();
     push_orders(front, 1, 2);
     ASSERT_TRUE(wait_order(customer, 2) && customer.send_logout() == 0 && customer.wait("OnRspUserLogout"));
     push_orders(front, 3, 4);
     ASSERT_TRUE(customer.send_login() == 0 && wait_order(customer, 4));
-    EXPECT_EQ(order_refs(customer), from_to(1, 4));
-    EXPECT_FALSE(front.tcp().subscription(PRIVATE));
+    push_orders(front, 5, 5);
+    ASSERT_TRUE(wait_order(customer, 5));
+    offer();
+    push_orders(front, 6, 6);
+    ASSERT_TRUE(wait_order(customer, 6));
+    EXPECT_EQ(order_refs(customer), from_to(1, 6));
+    EXPECT_EQ(front.tcp().subscription(PRIVATE), 2u) << "it is asked for once";
 }
 
 TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
@@ -334,7 +342,7 @@ TEST_F(Udp, EachOfferReplacesTheChannelWhicheverWayItComes) {
         front.tcp().send_heartbeat();
         gate.open();
 
-        ASSERT_TRUE(peer->wait_subscribed(PRIVATE) && move_requests(front, *peer, customer));
+        ASSERT_TRUE(front.tcp().wait_subscribed(PRIVATE) && move_requests(front, *peer, customer));
         order_and_wait(++id);
         push_orders(front, id, id);
         ASSERT_TRUE(wait_order(customer, id));

@@ -285,14 +285,15 @@ public:
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
     ///                    '1' The same, but requests without a password go by UDP once the front has offered a channel
     ///                        and asks for them there while no request by TCP is unanswered: a program that always has
-    ///                        one open stays on TCP. After a logout they begin by TCP again.
+    ///                        one open stays on TCP. A channel serves one login: after a logout all goes by TCP until
+    ///                        the front offers another.
     ///                        Requests that the front has not taken by UDP are lost, with no answer and no callback,
     ///                        when it ends the login or the connection, when it offers another channel, as after each
     ///                        login, and when they have waited for ten seconds. Queries tell what became of them. Those
     ///                        that were sent stay in memory as long as the channel lives.
-    ///                        If the offer came before the login, the returns go by UDP too. Where datagrams do not
-    ///                        pass, or only one way, they can stay away until a request has waited those ten seconds;
-    ///                        then all come by TCP.
+    ///                        If the front has asked before the login, the returns go by UDP too, until it offers
+    ///                        another channel. Where datagrams no longer pass, or only one way, they can stay away
+    ///                        until a request has waited those ten seconds; then all come by TCP.
     ///                        Wait for a logout's answer before the next login: they go different ways, and the front
     ///                        could take the logout last.
     ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must

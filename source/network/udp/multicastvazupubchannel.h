@@ -27,6 +27,9 @@ public:
     /// A second flow with the same id is ignored.
     void publish(VazuFlow* flow, FlowReadCallback* callback) override;
 
+    /// Sends no more of this flow, to nobody.
+    void unpublish(std::uint16_t flow_id) { end_points_.erase(flow_id); }
+
     /// Null for a flow that is not published.
     PublishEndPoint* get_pub_item(std::uint16_t flow_id);
 

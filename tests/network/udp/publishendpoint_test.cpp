@@ -143,21 +143,14 @@ TEST_F(Publisher, AnAcknowledgementConfirmsEvenFromWhomWasDropped) {
     EXPECT_EQ(pass(), Numbers{});
 }
 
-TEST_F(Publisher, AfterABeginningNothingOlderIsSentAndNothingFromThereTwice) {
+TEST_F(Publisher, OneThatServesOnceIgnoresWhoStartsAfresh) {
+    end_point.serve_once();
     write(4);
-    ask(1, 0);
+    EXPECT_TRUE(end_point.on_subscribe_req(1, 0, now) && end_point.on_subscribe_req(1, 0, now));
     EXPECT_EQ(pass(), (Numbers{1, 2}));
-    end_point.begin();
-    EXPECT_FALSE(end_point.is_available());
-    write(3);
-    EXPECT_FALSE(end_point.on_subscribe_req(1, 3, now) || end_point.on_subscribe_req(2, 0, now));
-    EXPECT_EQ(pass(), Numbers{});
-
-    EXPECT_TRUE(end_point.on_subscribe_req(1, 4, now) && end_point.on_subscribe_req(1, 4, now));
-    EXPECT_EQ(pass(), (Numbers{5, 6}));
-    EXPECT_TRUE(end_point.on_subscribe_req(1, 5, now)) << "the second was lost";
-    EXPECT_FALSE(end_point.on_subscribe_req(2, 4, now));
-    EXPECT_EQ(pass(), (Numbers{6, 7}));
+    EXPECT_TRUE(end_point.on_subscribe_req(1, 1, now)) << "the second was lost";
+    EXPECT_FALSE(end_point.on_subscribe_req(1, 0, now) || end_point.on_subscribe_req(2, 0, now));
+    EXPECT_EQ(pass(), (Numbers{2, 3}));
 }
 
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
