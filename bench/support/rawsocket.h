@@ -52,17 +52,18 @@ private:
     front::Socket epoll_;
 };
 
-/// How a ping-pong is played: as fast as it goes by threads that spin, or once every 10 ms by threads that sleep.
+/// How a ping-pong is played: as fast as it goes by threads that spin, or after a pause by threads that sleep.
 struct Rhythm {
     bool spin;
     int rounds;  ///< ours and the raw pair's take turns, so that both meet the same noise
     int trips;
+    int pause = 10;  ///< Milliseconds.
 
     /// Adds the time that each `trip()` returns, but for the first tenth.
     template <class Trip>
     void play(Samples& samples, Trip trip) const {
         for (int i = -trips / 10; i < trips; ++i) {
-            if (!spin) std::this_thread::sleep_for(std::chrono::milliseconds(10));
+            if (!spin) std::this_thread::sleep_for(std::chrono::milliseconds(pause));
             const double time = trip();
             if (i >= 0) samples.add(time);
         }
@@ -71,6 +72,7 @@ struct Rhythm {
 
 constexpr Rhythm SPINNING{true, 100, 2'000};
 constexpr Rhythm SLEEPING{false, 20, 20};
+constexpr Rhythm EVERY_MS{false, 10, 200, 1};
 
 inline void raw_ping_pong(const Rhythm& rhythm, std::size_t request_size, std::size_t answer_size, Samples& samples) {
     const front::Port port;

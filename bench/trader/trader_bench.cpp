@@ -58,6 +58,7 @@ struct Front : front::TradingFront {
     const Library& library;
     const front::Bytes request_body = body("ReqOrderInsert", library.order);
     const front::Bytes answer_body = body("RspOrderInsert", library.order);
+    const front::Bytes return_body = body("RtnOrder", record("RtnOrder").set({{"OrderStatus", '2'}}).bytes());
     alignas(64) std::atomic<double> arrived_at{0};
 };
 
@@ -123,53 +124,59 @@ void spinning() {
     compare_round_trips(ours, raw, "<= 1.25", "<= 1.5");
 }
 
+/// The least that a client with callbacks can do: a second thread sleeps on the socket. `flow` must bring nothing but
+/// packages with `body`, and `play` gets the socket and the time of the latest.
+template <class Play>
+void with_raw_client(Front& front, int flow, const front::Bytes& body, Play play) {
+    front.tcp().ask_on_accept(false);
+    front.tcp().heartbeats(false);
+    RawSocket client = RawSocket::connect(front.port(), false);
+    client.send(front::subscribe_request(flow, 0));
+    require(front.tcp().wait_subscribed(flow), "a raw client");
+
+    std::atomic<double> heard_at{0};
+    const std::jthread reader([&] {
+        pin(IO_CPU);
+        while (client.receive(front::HEADER_SIZE + body.size())) heard_at = now();
+    });
+    play(client, heard_at);
+    front.tcp().cut();
+}
+
 /// The times of orders that are sent once a millisecond, so that every thread that may sleep does.
 struct SlowOrders {
     Samples call, to_front, round_trip;
 
     template <class Send>
     void play(const Front& front, const std::atomic<double>& answered_at, Send send) {
-        for (int i = -20; i < 200; ++i) {
-            std::this_thread::sleep_for(1ms);
+        EVERY_MS.play(round_trip, [&] {
             const double start = now();
             send();
-            const double returned_at = now();
+            call.add(now() - start);
             const double time = await(answered_at, start);
-            if (i < 0) continue;
-            call.add(returned_at - start);
             to_front.add(front.arrived_at - start);
-            round_trip.add(time);
-        }
+            return time;
+        });
     }
 };
 
-/// The least that a client with callbacks can do: the caller sends, and a second thread sleeps on the socket.
-void play_raw_client(SlowOrders& times) {
+void play_raw_orders(SlowOrders& times) {
     Front front(Front::NOTING_THE_TIME);
-    front.tcp().ask_on_accept(false);
-    front.tcp().heartbeats(false);
-    RawSocket client = RawSocket::connect(front.port(), false);
-    client.send(front::subscribe_request(front::DIALOG, 0));
-
-    std::atomic<double> answered_at{0};
-    const std::jthread reader([&] {
-        pin(IO_CPU);
-        while (client.receive(front::HEADER_SIZE + front.answer_body.size())) answered_at = now();
+    with_raw_client(front, front::DIALOG, front.answer_body, [&](RawSocket& client, const auto& answered_at) {
+        front::Bytes request = front::package(front::DIALOG, 0, front.request_body);
+        std::uint32_t number = 0;
+        times.play(front, answered_at, [&] {
+            front::put(request, 4, ++number);
+            client.send(request);
+        });
     });
-    front::Bytes request = front::package(front::DIALOG, 0, front.request_body);
-    std::uint32_t number = 0;
-    times.play(front, answered_at, [&] {
-        front::put(request, 4, ++number);
-        client.send(request);
-    });
-    front.tcp().cut();
 }
 
 void sleeping() {
     SlowOrders ours;
     SlowOrders raw;
-    for (int round = 0; round < 10; ++round) {
-        play_raw_client(raw);
+    for (int round = 0; round < EVERY_MS.rounds; ++round) {
+        play_raw_orders(raw);
         Front front(Front::NOTING_THE_TIME);
         const auto customer = log_in(front, '0');
         ours.play(front, customer->answered_at, [&] { customer->insert(); });
@@ -178,6 +185,41 @@ void sleeping() {
     compare("until the front has the order, p50", ours.to_front.percentile(50), raw.to_front.percentile(50), "<= 1.2");
     compare("round trip, p50", ours.round_trip.percentile(50), raw.round_trip.percentile(50), "<= 1.2");
     compare("round trip, p99", ours.round_trip.percentile(99), raw.round_trip.percentile(99));
+}
+
+/// From the moment before the front writes a return until `heard` changes.
+double return_trip(Front& front, const auto& heard) {
+    const auto before = heard.load();
+    double start = 0;
+    front.tcp().together([&] {  // without the wait for the front's lock
+        start = now();
+        front.tcp().publish(front::PRIVATE, front.return_body);
+    });
+    while (heard == before) __builtin_ia32_pause();
+    return now() - start;
+}
+
+void unasked(const Rhythm& rhythm, const char* what, const char* goal) {
+    Samples ours;
+    Samples raw;
+    for (int round = 0; round < rhythm.rounds; ++round) {
+        {
+            Front front(Front::NOT);
+            with_raw_client(front, front::PRIVATE, front.return_body, [&](RawSocket&, const auto& heard_at) {
+                rhythm.play(raw, [&] { return return_trip(front, heard_at); });
+            });
+        }
+        Front front(Front::NOT);
+        const auto customer = log_in(front, '0');
+        rhythm.play(ours, [&] { return return_trip(front, customer->heard); });
+    }
+    compare(what, ours.percentile(50), raw.percentile(50), goal);
+    compare("p99", ours.percentile(99), raw.percentile(99));
+}
+
+void unasked() {
+    unasked(EVERY_MS, "return to callback, 1 ms apart, p50", "<= 1.7");
+    unasked(SLEEPING, "return to callback, 10 ms apart, p50", "<= 1.6");
 }
 
 void time_calls(const Library& library, Samples& times) {
@@ -331,6 +373,7 @@ int main(int argc, char** argv) {
                             {"memory", memory},
                             {"spinning", spinning},
                             {"sleeping", sleeping},
+                            {"unasked", unasked},
                             {"calls", calls},
                             {"orders", orders},
                             {"returns", returns},
