@@ -19,7 +19,9 @@ void PositionFile::open(const std::string& path, std::string_view trading_day, c
     set_text(content_.trading_day, trading_day);
     fd_ =
         own_descriptor(static_cast<int>(TEMP_FAILURE_RETRY(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC, 0666))));
-    if (fd_ != 0 && (flock(fd_, LOCK_EX | LOCK_NB) != 0 || !take_over(owner))) close();
+    if (fd_ == 0) return;
+    const bool held = flock(fd_, LOCK_EX | LOCK_NB) != 0 && errno == EWOULDBLOCK;
+    if (held || !take_over(owner)) close();
 }
 
 // The position goes before the name comes, so that no crash leaves one owner's position under another's name.

@@ -8,8 +8,8 @@ namespace KeloBase {
 /// Tells the next run of the program how far a flow was delivered. 13 bytes: the trading day as char[9], then the
 /// position as int32. Whose position it is stands in an extended attribute; a file without one is anybody's.
 ///
-/// Only one object at a time gets a file. For the others, as when it cannot be opened, it reads as 0 and takes nothing:
-/// they hear returns again rather than skip any.
+/// Only one object at a time gets a file, if the file system has locks. For the others, as when it cannot be opened, it
+/// reads as 0 and takes nothing: they hear returns again rather than skip any.
 class PositionFile {
 public:
     PositionFile() = default;

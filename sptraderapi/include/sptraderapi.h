@@ -295,8 +295,8 @@ public:
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
     ///                    current one. Use one directory for each account and library. After a restart, an object that
     ///                    could not open its file, or shared it, hears the whole day again. Where the file system has
-    ///                    no extended attributes to tell whose file it is, one that shared it can skip returns.
-    ///                    The public flow's file names no account, so sharing can skip its messages anywhere.
+    ///                    no locks, or no extended attributes to tell whose file it is, one that shared it can skip
+    ///                    returns. The public flow's file names no account, so sharing can skip its messages anywhere.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.

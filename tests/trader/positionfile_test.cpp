@@ -1,15 +1,44 @@
 #include "trader/positionfile.h"
 
 #include <gtest/gtest.h>
+#include <sys/file.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 #include <sys/xattr.h>
 #include <unistd.h>
+
+#include <cerrno>
 
 #include "support/temporaryfolder.h"
 
 namespace {
 
 using KeloBase::PositionFile;
+
+bool has_locks = true;
+
+}  // namespace
+
+// It stands in front of the system's, to play a file system without locks.
+extern "C" int flock(int fd, int operation) noexcept {
+    if (has_locks) return static_cast<int>(syscall(SYS_flock, fd, operation));
+    errno = ENOLCK;
+    return -1;
+}
+
+namespace {
+
+TEST(PositionFile, RemembersWhereNothingCanBeLocked) {
+    const TemporaryFolder folder;
+    has_locks = false;
+    PositionFile file;
+    for (const int heard : {0, 7}) {
+        file.open(folder.path() + "/private.flow", "20250102", "me");
+        EXPECT_EQ(file.read(), heard);
+        file.write(7);
+    }
+    has_locks = true;
+}
 
 TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
     const TemporaryFolder folder;
