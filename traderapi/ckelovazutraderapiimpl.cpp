@@ -9,7 +9,7 @@ using KeloBase::REQUEST_NOT_READY;
 using KeloBase::UserApiSession;
 
 void CKELOVazuTraderApiImpl::register_front(const char* list) {
-    const auto parts = KeloBase::split(KeloBase::bounded_text(list, KeloBase::AddressList::LONGEST_LIST), '@');
+    const auto parts = KeloBase::split(KeloBase::bounded_list(list), '@');
     if (parts.size() > 0) {
         for (std::string_view address : KeloBase::split(parts[0], ',')) add_front(address);
     }

@@ -39,7 +39,7 @@ struct NamedThread {
 
 // Each thread that exists takes the next core of the list.
 void bind_threads(const char* cores, std::initializer_list<NamedThread> threads) {
-    const auto entries = KeloBase::split(KeloBase::bounded_text(cores, AddressList::LONGEST_LIST), ',');
+    const auto entries = KeloBase::split(KeloBase::bounded_list(cores), ',');
     auto entry = entries.begin();
     for (const auto& [reactor, name] : threads) {
         if (!reactor || entry == entries.end()) continue;

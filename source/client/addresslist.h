@@ -23,12 +23,16 @@ inline std::vector<std::string_view> split(std::string_view text, char separator
     return pieces;
 }
 
+/// At most 1023 characters of a list. An entry that this would cut is left out.
+inline std::string_view bounded_list(const char* text) {
+    constexpr std::size_t LONGEST = 1023;
+    const std::string_view list = bounded_text(text, LONGEST + 1);
+    return list.size() > LONGEST ? list.substr(0, list.find_last_of(",@") + 1) : list;
+}
+
 /// Server addresses that take turns. One that makes no sense takes its turn too, and fails to connect.
 class AddressList {
 public:
-    /// Longer lists are cut.
-    static constexpr std::size_t LONGEST_LIST = 1023;
-
     /// Whose turn it is at first. A random start spreads many programs over the servers.
     enum class Start { first, random };
 
@@ -42,7 +46,7 @@ public:
     /// Addresses between commas. A text without any counts as one; null is ignored.
     void add_list(const char* list) {
         if (!list) return;
-        const std::string_view text = bounded_text(list, LONGEST_LIST);
+        const std::string_view text = bounded_list(list);
         std::vector<std::string_view> addresses = split(text, ',');
         if (addresses.empty()) addresses.push_back(text);
         for (std::string_view address : addresses) add(address);

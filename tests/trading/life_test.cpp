@@ -123,10 +123,16 @@ TEST(Fronts, TheGoodOneIsFoundInAnyList) {
     }
 }
 
-TEST(Fronts, AListIsCutAfter1023Characters) {
-    Front front;
-    Customer customer;
-    EXPECT_TRUE(customer.log_in(front, std::string(1023 - front.address().size(), ',') + front.address() + "999"));
+TEST(Fronts, AnAddressThatGoesOnBehind1023CharactersIsLeftOut) {
+    const std::pair<const char*, int> cases[] = {{"", 1}, {",nonsense", 1}, {"@nonsense", 1}, {"9", 0}};
+    for (const auto& [behind, connections] : cases) {
+        Front last, next;
+        Customer customer;
+        customer->RegisterFront((std::string(1023 - last.address().size(), ',') + last.address() + behind).data());
+        customer.start(next.address());
+        EXPECT_TRUE(customer.wait_hurried("OnRspUserLogin")) << behind;
+        EXPECT_EQ(last.tcp().accepted(), connections) << behind;
+    }
 }
 
 // ---- Name servers
