@@ -74,7 +74,7 @@ void play(GroupFeed& feed, Listener& listener, Samples& samples, int count, doub
     listener.latencies = &samples;
     for (int i = -count / 10; i < count; ++i) {
         const double next = now() + pause;
-        if (pause > 1000) std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(pause));
+        if (pause >= 1000) std::this_thread::sleep_for(std::chrono::duration<double, std::micro>(pause));
         while (now() < next) continue;
         i < 0 ? void(feed.flood(1)) : feed.send_timed();
     }
@@ -106,11 +106,16 @@ void warm() {
     latencies.compare("p99", 99, "<= 1.6");
 }
 
-void cold() {
-    Latencies latencies(false, 30, 20, 10'000);
-    latencies.compare("datagram to callback, p50", 50, "<= 2.2");
+void cold(int count, double pause, const char* what, const char* goal) {
+    Latencies latencies(false, 30, count, pause);
+    latencies.compare(what, 50, goal);
     latencies.compare("p95", 95);
     latencies.compare("longest: no time-out of 1000 us in it", 100);
+}
+
+void cold() {
+    cold(200, 1'000, "datagram to callback, 1 ms apart, p50", "");
+    cold(20, 10'000, "datagram to callback, 10 ms apart, p50", "<= 2.2");
 }
 
 // ---- Floods
