@@ -1,6 +1,7 @@
 // The options trading interface. C++11 or later; link with -lsptraderapi.
 //
-//     class Program : public KELOSPAPI::CKELOVazuSPTraderSpi {
+//     using namespace KELOSPAPI;
+//     class Program : public CKELOVazuSPTraderSpi {
 //         void OnFrontConnected() override { api->ReqUserLogin(&login, 1); }
 //         void OnRspUserLogin(...) override {         // comes again after every lost connection
 //             if (info->ErrorID == 0 && !sent) sent = api->ReqOrderInsert(&order, 2) == 0;
@@ -8,9 +9,10 @@
 //         void OnRtnTrade(CKELOVazuSPTradeField* trade) override { ... }
 //     } program;
 //
-//     api = CKELOVazuSPTraderApi::CreateVazuSPTraderApi("flows");
+//     char address[] = "tcp://10.0.0.1:6500";
+//     api = CKELOVazuSPTraderApi::CreateVazuSPTraderApi("flows");  // a directory that exists
 //     api->RegisterSpi(&program);
-//     api->RegisterFront(address);                    // "tcp://10.0.0.1:6500"
+//     api->RegisterFront(address);
 //     api->SubscribePrivateTopic(RESUME_FROM_FILE);
 //     api->Init();
 //     ...

@@ -1,6 +1,7 @@
 // The stock trading interface. C++11 or later; link with -ltraderapi.
 //
-//     class Program : public KELOSTOCKAPI::CKELOVazuTraderSpi {
+//     using namespace KELOSTOCKAPI;
+//     class Program : public CKELOVazuTraderSpi {
 //         void OnFrontConnected() override { api->ReqUserLogin(&login, 1); }
 //         void OnRspUserLogin(...) override {         // comes again after every lost connection
 //             if (info->ErrorID == 0 && !sent) sent = api->ReqOrderInsert(&order, 2) == 0;
@@ -8,9 +9,10 @@
 //         void OnRtnTrade(CKELOVazuTradeField* trade) override { ... }
 //     } program;
 //
-//     api = CKELOVazuTraderApi::CreateVazuTraderApi("flows");
+//     char address[] = "tcp://10.0.0.1:6500";
+//     api = CKELOVazuTraderApi::CreateVazuTraderApi("flows");  // a directory that exists
 //     api->RegisterSpi(&program);
-//     api->RegisterFront(address);                    // "tcp://10.0.0.1:6500"
+//     api->RegisterFront(address);
 //     api->SubscribePrivateTopic(RESUME_FROM_FILE);
 //     api->Init();
 //     ...

@@ -1,14 +1,16 @@
 // The market-data interface. C++11 or later; link with -lxmdapi.
 //
-//     class Program : public KELOLEV1API::CKELOVazuXMdSpi {
+//     using namespace KELOLEV1API;
+//     class Program : public CKELOVazuXMdSpi {
 //         void OnFrontConnected() override { api->ReqUserLogin(&login, 1); }
 //         void OnRspUserLogin(...) override { if (info->ErrorID == 0) api->SubscribeMarketData(codes, 2, '1'); }
 //         void OnRtnMarketData(CKELOVazuMarketDataField* snapshot) override { ... }
 //     } program;
 //
+//     char address[] = "tcp://10.0.0.1:7402";
 //     api = CKELOVazuXMdApi::CreateVazuXMdApi('1', '1');
 //     api->RegisterSpi(&program);
-//     api->RegisterFront(address);                    // "tcp://10.0.0.1:7402"
+//     api->RegisterFront(address);
 //     api->Init(nullptr);
 //     ...
 //     api->Release();
