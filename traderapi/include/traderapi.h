@@ -72,6 +72,7 @@ public:
     virtual void OnRspUserLogin(CKELOVazuRspUserLoginField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
     /// With ErrorID 0 you are logged out; the connection stays. What was received until then has been delivered.
+    /// An ext front that ends its own login calls this too; the main login then stays.
     virtual void OnRspUserLogout(CKELOVazuUserLogoutField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
     virtual void OnRspUserPasswordUpdate(CKELOVazuUserPasswordUpdateField*, CKELOVazuRspInfoField*,
@@ -303,7 +304,8 @@ public:
     /// udp_local_address  The local interface for mode '1', as a dotted address.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
     ///                    This one connection logs in again by itself after a loss, and its private flow then goes on
-    ///                    where it was, whatever the resume type.
+    ///                    where it was, whatever the resume type. Use one account for each object: after a lost
+    ///                    main connection the ext front may still know the login before, and run orders under that.
     static CKELOVazuTraderApi* CreateVazuTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                    char mode = '0', const char* udp_local_address = nullptr,
                                                    bool ext_route = false);
@@ -364,8 +366,9 @@ public:
     virtual int ReqNegoOrderInsert(CKELOVazuInputNegoOrderField* request, int request_id) = 0;
     virtual int ReqNegoOrderAction(CKELOVazuInputNegoOrderActionField* request, int request_id) = 0;
 
-    /// With ext routing, these two go to the ext front for the securities that the main front names. While that front
-    /// is not logged in they return -1, and do not go to the main front instead.
+    /// With ext routing, these two go to the ext front for the securities that the main front names. While you are not
+    /// logged in there they return -1, and do not go to the main front instead. When it refuses the login, which no
+    /// callback tells, that lasts until its next connection or another ReqUserLogin.
     virtual int ReqOrderInsertEx(CKELOVazuInputOrderExField* request, int request_id) = 0;
     virtual int ReqOrderActionEx(CKELOVazuInputOrderActionExField* request, int request_id) = 0;
 
