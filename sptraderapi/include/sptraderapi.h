@@ -355,8 +355,8 @@ public:
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
     /// Call it from OnFrontConnected, every time. The library sets ProtocolInfo, GWInnerIPAddress and GWMacAddress, and
-    /// fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty. While it looks for the MAC
-    /// address, here and in ReqGetConnectionInfo, it prints a line for each other interface that it passes.
+    /// fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
+    /// This and ReqGetConnectionInfo may print lines like "eth0: Success" on standard error: they mean no harm.
     /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses.
     virtual int ReqUserLogin(CKELOVazuSPReqUserLoginField* request, int request_id) = 0;
 
@@ -391,9 +391,8 @@ public:
     virtual int ReqInquiryBankAccountFund(CKELOVazuSPReqInquiryBankAccountFundField* request, int request_id) = 0;
     virtual int ReqInquiryStockPosition(CKELOVazuSPReqInquiryStockPositionField* request, int request_id) = 0;
 
-    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. Zero
-    /// the filter and set what you want to select by: the server decides what each member means, and by convention an
-    /// empty one selects everything.
+    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. The
+    /// server decides what each member of a filter means, and which value selects everything.
     virtual int ReqQryExchange(CKELOVazuSPQryExchangeField* filter, int request_id) = 0;
     virtual int ReqQryMarketData(CKELOVazuSPQryMarketDataField* filter, int request_id) = 0;
     virtual int ReqQrySecurity(CKELOVazuSPQrySecurityField* filter, int request_id) = 0;

@@ -57,7 +57,7 @@ public:
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
     /// were not yet sent are dropped and never sent later; of an order without an answer, the private flow or a query
     /// tells after the next login. The library connects again by itself, once a second.
-    ///   -4 receive error      -5 send error      -12 nothing received for ten seconds      -15 closed by the front
+    ///   -4 receive error      -5 send error      -12 nothing received for 10 to 20 s       -15 closed by the front
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
     virtual void OnFrontDisconnected(int /*reason*/) {}
 
@@ -382,9 +382,8 @@ public:
     virtual int ReqInputNodeFundAssignment(CKELOVazuInputNodeFundAssignmentField* request, int request_id) = 0;
     virtual int ReqInquiryNodeFundAssignment(CKELOVazuReqInquiryNodeFundAssignmentField* request, int request_id) = 0;
 
-    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. Zero
-    /// the filter and set what you want to select by: the server decides what each member means, and by convention an
-    /// empty one selects everything.
+    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. The
+    /// server decides what each member of a filter means, and which value selects everything.
     virtual int ReqQryExchange(CKELOVazuQryExchangeField* filter, int request_id) = 0;
     virtual int ReqQrySecurity(CKELOVazuQrySecurityField* filter, int request_id) = 0;
     virtual int ReqQryIPOInfo(CKELOVazuQryIPOInfoField* filter, int request_id) = 0;

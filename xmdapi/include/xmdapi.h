@@ -58,7 +58,7 @@ public:
     ///   - in multicast mode to MarketData, PHMarketData, SpecialMarketData and SPMarketData.
     /// A group's other subscriptions stay, and so do a derive group's; repeating them does no harm.
     ///   -1 the group sent nothing for six seconds
-    ///   -4 receive error      -5 send error      -12 nothing received for ten seconds      -15 closed by the front
+    ///   -4 receive error      -5 send error      -12 nothing received for 10 to 20 s       -15 closed by the front
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
     virtual void OnFrontDisconnected(int /*reason*/) {}
 
