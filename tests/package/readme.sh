@@ -29,7 +29,8 @@ while read -r command; do bash -xc "$command" </dev/null || fail "$command"; don
 
 echo "--- pkg-config"
 flags=$(bash -c "$(quoted PKG_CONFIG_PATH=) $(quoted pkg-config)")
-g++ program.cpp -o program $flags -Wl,-rpath,"$HOME/kelo/lib" -pthread
+rm program
+bash -xc "$(sed -n "s|-I .* -ltraderapi|$flags|p" <<<"$commands")"
 ./program
 
 echo "--- find_package"
@@ -40,7 +41,7 @@ cd ..
     echo 'add_executable(program kelo/program.cpp)'
     block cmake
 } >CMakeLists.txt
-bash -xc "cmake -S . -B found -G Ninja $(quoted -DCMAKE_PREFIX_PATH=)"
+bash -xc "cmake -S . -B found $(quoted '-G ')"
 cmake --build found
 found/program
 
@@ -48,7 +49,7 @@ echo "--- add_subdirectory"
 sed -Ei 's/^find_package.*# or (add_subdirectory\([^)]*\)).*/\1/' CMakeLists.txt
 grep -q ^add_subdirectory CMakeLists.txt || fail "no add_subdirectory in the README"
 echo 'add_custom_target(demo)' >>CMakeLists.txt
-cmake -S . -B inside -G Ninja
+bash -xc "cmake -S . -B inside $(quoted '-G ')"
 grep -qx 'CMAKE_BUILD_TYPE:STRING=' inside/CMakeCache.txt || fail "the parent's build type was changed"
 [ ! -e inside/kelo/tests ] || fail "the parent got our tests"
 cmake --build inside --target program
