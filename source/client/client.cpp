@@ -81,6 +81,7 @@ bool Client::start_callback_thread(bool spin) {
 ChannelReactor* Client::start_thread(bool spin) {
     std::lock_guard lock(mutex_);
     ChannelReactor* reactor = others_.emplace_back(make_reactor(spin)).get();
+    reactor->wake_along(*callback_);
     return reactor->create() == 0 ? reactor : nullptr;
 }
 

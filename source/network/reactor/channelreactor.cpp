@@ -31,6 +31,13 @@ ChannelReactor::~ChannelReactor() {
     close_descriptor(epoll_fd_);
 }
 
+// To the reader our epoll is one more descriptor, on which it hears nothing yet.
+void ChannelReactor::wake_along(ChannelReactor& reader) {
+    epoll_event event{};
+    const bool both_sleep = timeout_ms_ != 0 && reader.timeout_ms_ != 0 && epoll_fd_ != 0;
+    if (both_sleep && epoll_ctl(reader.epoll_fd_, EPOLL_CTL_ADD, epoll_fd_, &event) == 0) reader_fd_ = reader.epoll_fd_;
+}
+
 void ChannelReactor::wake_up(bool now) {
     if (!asleep_ || !(now || is_current())) return;
     if (asleep_.exchange(false) && !is_current()) inform_channel_.send();
@@ -75,7 +82,9 @@ void ChannelReactor::handle_unit() {
     bool traffic = send_channels();
 
     if (drowsy && !worked && !traffic && asleep_ && is_running()) {
+        let_reader_listen(true);
         traffic = poll_channels(sleep_time());
+        let_reader_listen(false);
     } else if (channels_.empty()) {
         if (!worked) cpu_relax();
     } else if (timeout_ms_ == 0) {
@@ -139,13 +148,24 @@ bool ChannelReactor::poll_channels(int timeout_ms) {
         return false;
     }
 
+    bool traffic = false;
     for (const epoll_event& event : std::span(events, static_cast<std::size_t>(count))) {
         auto* channel = static_cast<Channel*>(event.data.ptr);
-        if (channel != &inform_channel_ && !channels_.contains(channel)) continue;  // left earlier in this batch
+        // It left earlier in this batch, or there is none: then another reactor is about to store something.
+        if (channel != &inform_channel_ && !channels_.contains(channel)) continue;
+        traffic = true;
         if (event.events & EPOLLOUT) watch(channel, EPOLL_CTL_MOD, false);
         if (event.events & (EPOLLIN | EPOLLERR | EPOLLHUP)) channel->recv();
     }
-    return true;
+    return traffic;
+}
+
+// Only while this reactor sleeps: else a feed of which nothing is stored would wake the reader for each datagram.
+void ChannelReactor::let_reader_listen(bool listens) {
+    if (reader_fd_ == 0) return;
+    epoll_event event{};
+    event.events = listens ? EPOLLIN | EPOLLET : 0;
+    epoll_ctl(reader_fd_, EPOLL_CTL_MOD, epoll_fd_, &event);
 }
 
 int ChannelReactor::sleep_time() const {

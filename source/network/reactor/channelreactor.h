@@ -25,6 +25,10 @@ public:
     /// fastest way for a few channels. Any other value is only the pause between passes when epoll has failed.
     ChannelReactor(const char* name, unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile = {});
 
+    /// Before `create`: whatever ends this reactor's sleep ends `reader`'s at the same time, so that the thread which
+    /// will read what comes does not get up only after the one that stores it. `reader` must outlive this reactor.
+    void wake_along(ChannelReactor& reader);
+
     /// Does not delete the channels.
     ~ChannelReactor() override;
 
@@ -63,6 +67,7 @@ private:
     bool send_channels();
     void read_channels();
     bool poll_channels(int timeout_ms);
+    void let_reader_listen(bool listens);
     int sleep_time() const;
     void watch(Channel* channel, int operation, bool writable);
     void fail();
@@ -72,6 +77,7 @@ private:
     const Micros spin_window_;
     InformChannel inform_channel_;
     int epoll_fd_;
+    int reader_fd_ = 0;  // the reader's epoll
     bool failed_ = false;
     Micros spin_deadline_ = 0;
     bool spinning_ = false;

@@ -313,6 +313,43 @@ TEST(ReactorSleep, ATimerOpensTheSpinWindow) {
     EXPECT_TRUE(reactor.stays_awake());
 }
 
+// The reader has nothing to read here, so only the descriptor can have woken it.
+TEST(ReactorSleep, EndsTogetherWithTheReadersBeforeAnythingIsStored) {
+    struct : PairChannel {
+        int recv() override {
+            if (recvs == 0) woken_with_us = eventually([&] { return reader->passes > passes; });
+            return PairChannel::recv();
+        }
+        WatchedReactor* reader = nullptr;
+        long passes = 0;  // of the reader, before
+        bool woken_with_us = false;
+    } channel;
+    WatchedReactor reader(1, 0);
+    reader.create();
+    std::optional<WatchedReactor> reactor(std::in_place, 1, HOUR);
+    reactor->wake_along(reader);
+    reactor->append_channel(&channel);
+    reactor->create();
+    ASSERT_TRUE(eventually([&] { return reactor->passes > 0; }));
+    Clock::advance(2 * HOUR);
+    ASSERT_TRUE(eventually([&] { return reactor->sleep_ms != 0; }) && reader.falls_asleep());
+
+    channel.reader = &reader;
+    channel.passes = reader.passes;
+    channel.make_readable();
+    ASSERT_TRUE(eventually([&] { return channel.recvs == 1; }));
+    EXPECT_TRUE(channel.woken_with_us);
+
+    ASSERT_TRUE(reactor->stays_awake() && reader.falls_asleep());
+    const int sleeps = reader.sleeps;
+    EXPECT_TRUE(eventually([&] {
+        channel.make_readable();
+        return channel.recvs > 100;
+    }));
+    reactor.reset();
+    EXPECT_EQ(reader.sleeps, sleeps) << "woken by a reactor that was awake";
+}
+
 TEST(ReactorSleep, ASignalIsNoFailure) {
     std::signal(SIGUSR1, [](int) {});
     WatchedReactor reactor(1, 0);
