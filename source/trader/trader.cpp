@@ -166,7 +166,6 @@ void Trader::on_login(TradeLeg& leg, const LoginInfo& login) {
     // The answer to the logout before this login may have come by UDP.
     process_trade_flow(leg, leg.udp_dialog, Portion::backlog);
     if (leg.logged_in || !leg.session.is_in_step()) return;
-    leg.session.close_old_udp_channel();
     leg.logged_in = true;
     leg.session.set_comm_flux(login.limits);
     leg.session.shift_rtt();

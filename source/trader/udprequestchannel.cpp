@@ -38,7 +38,7 @@ void UdpRequestChannel::end_requests() {
 }
 
 bool UdpRequestChannel::has_outstanding() {
-    return takes_requests() && std::max(get_requests().get_confirmed(), 0) < request_flow_.get_count();
+    return timer_ && std::max(get_requests().get_confirmed(), 0) < request_flow_.get_count();
 }
 
 bool UdpRequestChannel::on_timer(int /*id*/) {

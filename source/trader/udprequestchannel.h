@@ -27,13 +27,11 @@ public:
     /// From now on it only brings answers: requests that the front has not taken are never sent, and none again.
     void end_requests();
 
-    /// True from `open` until `end_requests` or the channel's end.
-    bool takes_requests() const { return timer_ != nullptr; }
-
     /// True while it takes requests and the front has not confirmed all of them.
     bool has_outstanding();
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
+    void unsubscribe(VazuFlow* flow) { session_.get_channel()->unsubscribe(flow); }
 
     VazuFlowWriter* get_writer() { return &writer_; }
     VazuFlow* get_dialog_sub_flow() { return &dialog_flow_; }

@@ -131,14 +131,8 @@ void UserApiSession::return_to_tcp() {
 void UserApiSession::end_udp_requests() {
     reactor_->call([this] {
         return_to_tcp();
-        udp_flows_.clear();
+        for (VazuFlow* flow : std::exchange(udp_flows_, {})) udp_->unsubscribe(flow);
         if (udp_) udp_->end_requests();
-    });
-}
-
-void UserApiSession::close_old_udp_channel() {
-    reactor_->call([this] {
-        if (udp_ && !udp_->takes_requests()) udp_->close();
     });
 }
 

@@ -80,12 +80,9 @@ public:
 
     // ---- The UDP request channel
 
-    /// After a `log_out`: requests go by TCP again, and those that the front has not taken by UDP are given up. The
-    /// channel only brings answers now, and its flows are not asked for until the next login.
+    /// After a `log_out`: all goes by TCP until the front offers another channel. The present one only brings answers
+    /// that are still to come; requests that the front has not taken there are given up.
     void end_udp_requests();
-
-    /// At a login: closes the channel of the one before, unless another was offered since.
-    void close_old_udp_channel();
 
     /// The channel's answer flow stays, to be read to its end.
     void close_udp_channel();

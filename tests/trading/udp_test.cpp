@@ -222,6 +222,9 @@ TEST_F(Udp, ServesOneLoginAndRepeatsNothingWhenTheFrontStartsAfresh) {
     EXPECT_EQ(orders_in(front.tcp().data()), from_to(3, 4));
     const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
     EXPECT_EQ(std::ranges::count_if(peer.datagrams(), is_request), 2) << "the orders 1 and 2, each once";
+
+    peer.publish(DIALOG, front.body("RspOrderAction", ""));
+    EXPECT_TRUE(customer.wait("OnRspOrderAction")) << "a late answer is heard";
 }
 
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {

@@ -27,6 +27,9 @@ public:
     /// The same for packages that only the session's callback gets. A flow given earlier stays, with its own count.
     void subscribe(std::uint16_t flow_id, int count);
 
+    /// Takes no more of this flow.
+    void unsubscribe(VazuFlow* flow) { std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; }); }
+
     /// False when something is subscribed and nothing has arrived for ten heartbeat times.
     bool check_status() const;
 
