@@ -317,11 +317,11 @@ TEST(ReactorSleep, ATimerOpensTheSpinWindow) {
 TEST(ReactorSleep, EndsTogetherWithTheReadersBeforeAnythingIsStored) {
     struct : PairChannel {
         int recv() override {
-            if (recvs == 0) woken_with_us = eventually([&] { return reader->passes > passes; });
+            if (recvs == 0) woken_with_us = eventually([&] { return reader.load()->passes > passes; });
             return PairChannel::recv();
         }
-        WatchedReactor* reader = nullptr;
-        long passes = 0;  // of the reader, before
+        std::atomic<WatchedReactor*> reader{nullptr};
+        std::atomic<long> passes{0};  // of the reader, before
         bool woken_with_us = false;
     } channel;
     WatchedReactor reader(1, 0);
@@ -335,7 +335,7 @@ TEST(ReactorSleep, EndsTogetherWithTheReadersBeforeAnythingIsStored) {
     ASSERT_TRUE(eventually([&] { return reactor->sleep_ms != 0; }) && reader.falls_asleep());
 
     channel.reader = &reader;
-    channel.passes = reader.passes;
+    channel.passes = reader.passes.load();
     channel.make_readable();
     ASSERT_TRUE(eventually([&] { return channel.recvs == 1; }));
     EXPECT_TRUE(channel.woken_with_us);
