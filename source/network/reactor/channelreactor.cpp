@@ -33,9 +33,9 @@ ChannelReactor::~ChannelReactor() {
 
 // To the reader our epoll is one more descriptor, on which it hears nothing yet.
 void ChannelReactor::wake_along(ChannelReactor& reader) {
+    if (timeout_ms_ == 0 || reader.timeout_ms_ == 0 || epoll_fd_ == 0 || reader.epoll_fd_ == 0) return;
     epoll_event event{};
-    const bool both_sleep = timeout_ms_ != 0 && reader.timeout_ms_ != 0 && epoll_fd_ != 0;
-    if (both_sleep && epoll_ctl(reader.epoll_fd_, EPOLL_CTL_ADD, epoll_fd_, &event) == 0) reader_fd_ = reader.epoll_fd_;
+    if (epoll_ctl(reader.epoll_fd_, EPOLL_CTL_ADD, epoll_fd_, &event) == 0) reader_fd_ = reader.epoll_fd_;
 }
 
 void ChannelReactor::wake_up(bool now) {
