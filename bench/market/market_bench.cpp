@@ -114,8 +114,8 @@ void cold(int count, double pause, const char* what, const char* goal) {
 }
 
 void cold() {
-    cold(200, 1'000, "datagram to callback, 1 ms apart, p50", "");
-    cold(20, 10'000, "datagram to callback, 10 ms apart, p50", "<= 2.2");
+    cold(200, 1'000, "datagram to callback, 1 ms apart, p50", "<= 1.7");
+    cold(20, 10'000, "datagram to callback, 10 ms apart, p50", "<= 1.6");
 }
 
 // ---- Floods
