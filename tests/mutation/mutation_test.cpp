@@ -180,7 +180,7 @@ void feed_udp(const Input& datagrams) {
         Package package;
         if (front::take(rest, package) && rest.empty() && !package.scrambled) flows.expect(package);
     }
-    EXPECT_TRUE(session.is_open());
+    EXPECT_TRUE(session.get_channel()->is_valid());
     flows.check();
 }
 

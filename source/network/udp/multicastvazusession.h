@@ -29,7 +29,6 @@ public:
 
     /// Returns `reason`.
     int close(int reason) { return sub_channel_.close(reason); }
-    bool is_open() const { return sub_channel_.is_valid(); }
 
     /// See the channels. Before or after `open`; none of them closes the session.
     void publish(VazuFlow* flow, FlowReadCallback* callback = nullptr) { pub_channel_.publish(flow, callback); }
