@@ -7,8 +7,8 @@
 
 #include <cerrno>
 
+#include "base/descriptor.h"
 #include "base/text.h"
-#include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 

@@ -10,8 +10,8 @@
 #include <span>
 #include <utility>
 
+#include "base/descriptor.h"
 #include "base/runtimeerror.h"
-#include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 

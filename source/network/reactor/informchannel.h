@@ -2,9 +2,9 @@
 
 #include <sys/eventfd.h>
 
+#include "base/descriptor.h"
 #include "base/nocancel.h"
 #include "network/reactor/channel.h"
-#include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 

@@ -9,7 +9,7 @@
 #include <cerrno>
 
 #include "base/clock.h"
-#include "network/reactor/descriptor.h"
+#include "base/descriptor.h"
 
 namespace KeloBase {
 

@@ -9,9 +9,9 @@
 #include <cstdio>
 #include <cstring>
 
+#include "base/descriptor.h"
 #include "base/nocancel.h"
 #include "base/text.h"
-#include "network/reactor/descriptor.h"
 
 namespace KeloBase {
 namespace {

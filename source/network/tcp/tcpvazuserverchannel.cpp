@@ -3,7 +3,7 @@
 #include <cassert>
 #include <utility>
 
-#include "network/reactor/descriptor.h"
+#include "base/descriptor.h"
 
 namespace KeloBase {
 
