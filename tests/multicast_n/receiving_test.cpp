@@ -8,6 +8,7 @@
 #include "multicast_n/umulticastrecvhandler.h"
 #include "support/eventually.h"
 #include "support/ownnetwork.h"
+#include "support/wholepass.h"
 
 namespace KeloBase {
 namespace {
@@ -38,17 +39,11 @@ protected:
     /// Returns when the timers have run. `first` runs while the reactor is held up.
     void pass(
         Micros time, const std::function<void()>& first = [] {}) {
-        struct Witness : Handler {
-            bool on_timer(int) override { return !(fired = true); }
-            std::atomic<bool> fired{false};
-        } witness;
         reactor.call([&] {
             first();
-            reactor.append_timer(0, time, true, &witness);
             Clock::advance(time);
         });
-        ASSERT_TRUE(eventually([&] { return witness.fired.load(); }));
-        reactor.call([] {});
+        whole_pass(reactor);
     }
 
     void start(const char* source = nullptr) {

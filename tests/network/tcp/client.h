@@ -13,6 +13,7 @@
 #include "protocol/vazuflowreader.h"
 #include "protocol/vazuflowwriter.h"
 #include "support/eventually.h"
+#include "support/wholepass.h"
 
 namespace tcptest {
 
@@ -36,7 +37,7 @@ inline Bytes body(int mark, std::size_t record_size = 5) {
 
 /// A TCP session with all that a library puts around it: it publishes its requests and subscribes to the dialog and
 /// the private flow.
-class Client final : public KeloBase::VazuClientSession, KeloBase::Handler {
+class Client final : public KeloBase::VazuClientSession {
 public:
     struct Options {
         KeloBase::NetworkProfile profile = {};
@@ -123,13 +124,7 @@ public:
         return packages;
     }
 
-    /// Returns when the reactor has made a whole pass: due timers have fired, and it has sent and read once.
-    void settle() {
-        for (int i = 0; i < 2; ++i) {
-            reactor.append_timer(0, 0, true, this);
-            timer_fired_.join();
-        }
-    }
+    void settle() { whole_pass(reactor); }
 
     /// Lets time pass at once. The front's clock stands by.
     void pass(Micros time) {
@@ -185,11 +180,6 @@ private:
     void on_wrong_connect() override { note("wrong"); }
     KeloBase::VazuChannel* get_channel() override { return session->get_channel(); }
 
-    bool on_timer(int) override {
-        timer_fired_.post();
-        return false;
-    }
-
     void note(const std::string& event) {
         EXPECT_TRUE(reactor.is_inside());
         events_.push_back(event);
@@ -199,7 +189,6 @@ private:
 
     KeloBase::FlowReadCallback* const on_sent_;
     KeloBase::VazuFlowWriter writer_{&requests};
-    KeloBase::KeloSem timer_fired_;
     Events events_;
     std::vector<Micros> times_;
     std::string hooked_event_;

@@ -11,6 +11,7 @@
 #include "protocol/vazuflowreader.h"
 #include "protocol/vazuflowwriter.h"
 #include "support/eventually.h"
+#include "support/wholepass.h"
 
 namespace KeloBase {
 namespace {
@@ -122,14 +123,8 @@ protected:
 
     /// Lets time pass; the timer has seen it when this returns.
     void advance(Micros time) {
-        struct Bell : Handler {
-            bool on_timer(int) override { return !(rung = true); }
-            std::atomic<bool> rung{false};
-        } bell;
         Clock::advance(time);
-        reactor.append_timer(0, 0, true, &bell);
-        EXPECT_TRUE(eventually([&] { return bell.rung.load(); }));
-        reactor.call([] {});
+        whole_pass(reactor);
     }
 
     front::UdpPeer peer;
