@@ -41,7 +41,8 @@ struct EchoServer : front::Server {
 
 /// A connected session, written to and read from by the calling thread.
 struct Client {
-    Client(front::Server& server, bool spin) : reactor(nullptr, spin ? 0 : 1, 150), session(&reactor, nullptr) {
+    Client(front::Server& server, bool spin)
+        : reactor(nullptr, spin ? ChannelReactor::FOREVER : 150), session(&reactor, nullptr) {
         session.publish(&requests);
         session.subscribe(&answers);
         reactor.create();

@@ -67,7 +67,7 @@ bool Client::has_address() {
 // ---- Threads
 
 std::unique_ptr<ChannelReactor> Client::make_reactor(bool spin) const {
-    return std::make_unique<ChannelReactor>(nullptr, spin ? 0 : 1, SPIN_WINDOW, network_);
+    return std::make_unique<ChannelReactor>(nullptr, spin ? ChannelReactor::FOREVER : SPIN_WINDOW, network_);
 }
 
 bool Client::start_callback_thread(bool spin) {

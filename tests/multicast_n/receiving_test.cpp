@@ -68,7 +68,7 @@ protected:
     front::Group group;
     News heard;
     std::string stop_at;
-    ChannelReactor reactor{nullptr, 1, 150};
+    ChannelReactor reactor{nullptr, 150};
     UMulticastRecvHandler handler{&reactor, this, ALIVE_TIMEOUT};
 };
 

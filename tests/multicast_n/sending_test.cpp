@@ -41,7 +41,7 @@ protected:
 
     front::Group group;
     MulticastSocket listener;
-    ChannelReactor reactor{nullptr, 1, 150};
+    ChannelReactor reactor{nullptr, 150};
 };
 
 TEST_F(Sending, SendsOnlyWhileBoundAndBeatsOnlyAfterAPause) {

@@ -135,7 +135,7 @@ bool send(const front::Socket& socket, View bytes) {
 }
 
 void feed_tcp(const Input& pieces) {
-    ChannelReactor reactor(nullptr, 0, 0);
+    ChannelReactor reactor(nullptr, ChannelReactor::FOREVER);
     Flows flows;
     TcpVazuClientSession session(&reactor, nullptr);
     flows.attach(session);
@@ -162,7 +162,7 @@ void feed_tcp(const Input& pieces) {
 }
 
 void feed_udp(const Input& datagrams) {
-    ChannelReactor reactor(nullptr, 0, 0);
+    ChannelReactor reactor(nullptr, ChannelReactor::FOREVER);
     Flows flows;
     MulticastVazuSession session(0, &reactor, nullptr);
     flows.attach(session);
@@ -213,7 +213,7 @@ void feed_name_server_client(const Input& pieces) {
     static const front::Port port;
     const front::Socket listener = port.listen(1);
     Api api;
-    ChannelReactor reactor(nullptr, 1, 0);
+    ChannelReactor reactor(nullptr, 0);
     const NezoUserInfo identity{};
     NezoApiSession session(front::LOOPBACK, port.number(), &identity, &reactor, &api, 0x0111, {});
     reactor.create();

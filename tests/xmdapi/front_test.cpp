@@ -286,7 +286,7 @@ TEST(Gates, ARequestAfterARefusedConnectCarriesNoAddress) {
     MarketFront front;
     front.tcp().door(Server::Door::REFUSE);
     KeloBase::Clock::advance(0);
-    KeloBase::ChannelReactor reactor(nullptr, 1, 0);
+    KeloBase::ChannelReactor reactor(nullptr, 0);
     KeloBase::Handler nobody;
     MdApiSession session(&reactor, {LOOPBACK, front.port()}, {&reactor, &nobody, 10000});
     reactor.create();

@@ -323,7 +323,7 @@ TEST(Multicast, IsHeardOnTheInterfaceThatIsNamed) {
 
 // Two thousand million datagrams are too many for a test, so this one reaches into the session.
 TEST(Multicast, DeliveryGoesOnWhenTheFlowsCountWraps) {
-    KeloBase::ChannelReactor reactor(nullptr, 1, 0);
+    KeloBase::ChannelReactor reactor(nullptr, 0);
     MulticastSession session(&reactor, {}, std::nullopt);
     session.get_flow()->restart(INT_MAX - 5000);
     KeloBase::VazuFlowReader reader(session.get_flow());
@@ -352,7 +352,7 @@ std::string mapping_flags(const void* address) {
 // While the system makes up a huge page, which can take milliseconds, the group's socket overflows.
 TEST(Multicast, ABacklogLiesInOrdinaryPages) {
     if (!std::ifstream("/sys/kernel/mm/transparent_hugepage/enabled")) GTEST_SKIP() << "there are no others";
-    KeloBase::ChannelReactor reactor(nullptr, 1, 0);
+    KeloBase::ChannelReactor reactor(nullptr, 0);
     MulticastSession session(&reactor, {}, std::nullopt);
     KeloBase::VazuFlowReader reader(session.get_flow());
     for (int i = 0; i < 20'000; ++i) session.request(kind::RapidMarketData, SUBSCRIBE, nullptr, 0, '1');

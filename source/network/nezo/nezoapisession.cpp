@@ -16,7 +16,6 @@ using Header = VazuPackage::Header;
 
 constexpr std::size_t LONGEST_HOST = 63;
 constexpr std::size_t READ_SIZE = 20480;
-constexpr unsigned PAUSE_WITHOUT_EPOLL_MS = 1;
 
 std::string scrambled(const Header& package) {
     std::string bytes(package.size(), '\0');
@@ -45,7 +44,7 @@ NezoApiSession::NezoApiSession(const char* host, int port, const NezoUserInfo* i
     : api_reactor_(api_reactor),
       api_handler_(api_handler),
       request_(make_request(*identity, transaction_id, profile)),
-      reactor_(nullptr, PAUSE_WITHOUT_EPOLL_MS, 0, profile),
+      reactor_(nullptr, 0, profile),
       framer_(READ_SIZE) {
     set_connect_string(host, port);
 }

@@ -15,10 +15,11 @@
 
 namespace KeloBase {
 
-ChannelReactor::ChannelReactor(const char* name, unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile)
+constexpr std::uint64_t PAUSE_WITHOUT_EPOLL_MS = 1;
+
+ChannelReactor::ChannelReactor(const char* name, Micros spin_window, const NetworkProfile& profile)
     : Reactor(name),
       profile_(profile),
-      timeout_ms_(timeout_ms),
       spin_window_(spin_window),
       epoll_fd_(own_descriptor(epoll_create1(EPOLL_CLOEXEC))) {
     if (epoll_fd_ == 0 || inform_channel_.get_fd() == 0) fail();
@@ -33,7 +34,7 @@ ChannelReactor::~ChannelReactor() {
 
 // To the reader our epoll is one more descriptor, on which it hears nothing yet.
 void ChannelReactor::wake_along(ChannelReactor& reader) {
-    if (timeout_ms_ == 0 || reader.timeout_ms_ == 0 || epoll_fd_ == 0 || reader.epoll_fd_ == 0) return;
+    if (never_sleeps() || reader.never_sleeps() || epoll_fd_ == 0 || reader.epoll_fd_ == 0) return;
     epoll_event event{};
     if (epoll_ctl(reader.epoll_fd_, EPOLL_CTL_ADD, epoll_fd_, &event) == 0) reader_fd_ = reader.epoll_fd_;
 }
@@ -68,13 +69,13 @@ int ChannelReactor::on_event(int code, void* param) {
 // Under a real-time policy a thread that spins keeps its core from the others of its priority, even from one that it
 // has just woken.
 void ChannelReactor::init_instance() {
-    const int policy = timeout_ms_ == 0 ? SCHED_OTHER : sched_getscheduler(0);
+    const int policy = never_sleeps() ? SCHED_OTHER : sched_getscheduler(0);
     yields_ = policy == SCHED_FIFO || policy == SCHED_RR;
 }
 
 void ChannelReactor::handle_unit() {
     const Micros now = Clock::monotonic();
-    spinning_ = timeout_ms_ == 0 || now <= spin_deadline_;
+    spinning_ = never_sleeps() || now <= spin_deadline_;
     const bool drowsy = !spinning_;
     if (drowsy) asleep_ = true;
 
@@ -87,7 +88,7 @@ void ChannelReactor::handle_unit() {
         let_reader_listen(false);
     } else if (channels_.empty()) {
         if (!worked) cpu_relax();
-    } else if (timeout_ms_ == 0) {
+    } else if (never_sleeps()) {
         read_channels();
     } else if (Channel* only = channels_.only(); spinning_ && only && only->only_receives()) {
         traffic |= only->recv() > 0;
@@ -144,7 +145,7 @@ bool ChannelReactor::poll_channels(int timeout_ms) {
     if (broken) fail();
     if (failed_) read_channels();  // epoll may not know them all
     if (count <= 0) {
-        if (failed_ && timeout_ms != 0) sleep(timeout_ms_);
+        if (failed_ && timeout_ms != 0) sleep(PAUSE_WITHOUT_EPOLL_MS);
         return false;
     }
 
@@ -177,7 +178,7 @@ int ChannelReactor::sleep_time() const {
 
 void ChannelReactor::watch(Channel* channel, int operation, bool writable) {
     channel->awaits_writable_ = false;
-    if (timeout_ms_ == 0 || epoll_fd_ == 0 || channel->get_fd() <= 0) return;
+    if (never_sleeps() || epoll_fd_ == 0 || channel->get_fd() <= 0) return;
     epoll_event event{};
     event.events = writable ? EPOLLIN | EPOLLOUT : EPOLLIN;
     event.data.ptr = channel;

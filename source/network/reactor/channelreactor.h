@@ -21,9 +21,11 @@ namespace KeloBase {
 /// through an event or a flow that informs this reactor: nothing is found by waiting.
 class ChannelReactor : public Reactor, public Inform {
 public:
-    /// With `timeout_ms` 0 it never sleeps, and reads every channel in every pass without asking epoll first: the
-    /// fastest way for a few channels. Any other value is only the pause between passes when epoll has failed.
-    ChannelReactor(const char* name, unsigned timeout_ms, Micros spin_window, const NetworkProfile& profile = {});
+    /// As a spin window: it never sleeps, and reads every channel in every pass without asking epoll first. That is the
+    /// fastest way for a few channels.
+    static constexpr Micros FOREVER = INT64_MAX / 2;  // the time can be added
+
+    ChannelReactor(const char* name, Micros spin_window, const NetworkProfile& profile = {});
 
     /// Before `create`: whatever ends this reactor's sleep ends `reader`'s at the same time, so that the thread which
     /// will read what comes does not get up only after the one that stores it. `reader` must outlive this reactor.
@@ -71,9 +73,9 @@ private:
     int sleep_time() const;
     void watch(Channel* channel, int operation, bool writable);
     void fail();
+    bool never_sleeps() const { return spin_window_ == FOREVER; }
 
     const NetworkProfile profile_;
-    const unsigned timeout_ms_;
     const Micros spin_window_;
     InformChannel inform_channel_;
     int epoll_fd_;

@@ -80,7 +80,7 @@ protected:
 
     NameServer names;
     front::Server& tcp = names.tcp();
-    ChannelReactor api{nullptr, 1, 0};
+    ChannelReactor api{nullptr, 0};
     Events heard;
     std::string answer;
     bool deletes_when_done = false;

@@ -31,7 +31,7 @@ thread_local int wake_ups_written = 0;
 // Shows its passes and its sleep.
 class WatchedReactor : public ChannelReactor {
 public:
-    WatchedReactor(unsigned timeout_ms, Micros spin_window) : ChannelReactor(nullptr, timeout_ms, spin_window) {}
+    explicit WatchedReactor(Micros spin_window) : ChannelReactor(nullptr, spin_window) {}
     ~WatchedReactor() override {
         stop();
         join();
@@ -168,7 +168,7 @@ extern "C" int eventfd_write(int fd, eventfd_t value) {
 
 TEST(SendContract, AnIdleChannelOnlyReceivesUntilItIsEnabled) {
     PairChannel channel;
-    WatchedReactor reactor(1, 0);
+    WatchedReactor reactor(0);
     reactor.create();
     reactor.append_channel(&channel);
     ASSERT_TRUE(reactor.falls_asleep());
@@ -185,7 +185,7 @@ TEST(SendContract, AnIdleChannelOnlyReceivesUntilItIsEnabled) {
 TEST(SendContract, ABusyChannelKeepsTheReactorAwakeUntilItIsDisabled) {
     PairChannel channel;
     channel.on_send = [] { return Channel::SEND_BUSY; };
-    WatchedReactor reactor(1, 0);
+    WatchedReactor reactor(0);
     reactor.append_channel(&channel);
     reactor.create();
     EXPECT_TRUE(reactor.stays_awake());
@@ -198,7 +198,7 @@ TEST(SendContract, ABlockedChannelIsCalledAgainWhenItIsWritable) {
     for (const char bytes[4096] = {}; write(channel.ends[0], bytes, sizeof bytes) > 0;) {
     }
     channel.on_send = [&] { return channel.sends == 1 ? Channel::SEND_BLOCKED : Channel::SEND_IDLE; };
-    WatchedReactor reactor(1, 0);
+    WatchedReactor reactor(0);
     reactor.create();
     reactor.append_channel(&channel);
     ASSERT_TRUE(reactor.falls_asleep());
@@ -219,7 +219,7 @@ TEST(SendContract, AHangUpWithoutDataCountsAsReadable) {
     PairChannel channel;
     for (int& end : channel.ends) close_descriptor(end);
     ASSERT_EQ(pipe2(channel.ends, O_NONBLOCK), 0);
-    WatchedReactor reactor(1, 0);
+    WatchedReactor reactor(0);
     reactor.create();
     reactor.append_channel(&channel);
     close_descriptor(channel.ends[1]);
@@ -231,7 +231,7 @@ TEST(ReactorSleep, LastsUntilTheNextTimer) {
         bool on_timer(int /*id*/) override { return ++fired < 3; }
         std::atomic<int> fired{0};
     } handler;
-    WatchedReactor reactor(1, 0);
+    WatchedReactor reactor(0);
     reactor.create();
     ASSERT_TRUE(reactor.falls_asleep());
     EXPECT_TRUE(eventually([&] { return reactor.sleep_ms == -1; }));
@@ -244,7 +244,7 @@ TEST(ReactorSleep, LastsUntilTheNextTimer) {
 }
 
 TEST(ReactorSleep, AWakeUpIsWrittenOnlyToAReactorThatSleeps) {
-    WatchedReactor reactor(1, HOUR);
+    WatchedReactor reactor(HOUR);
     reactor.create();
     ASSERT_TRUE(eventually([&] { return reactor.sleep_ms != 0; }));
     for (int round = 0; round < 3; ++round) {
@@ -266,9 +266,9 @@ TEST(ReactorSleep, AWakeUpIsWrittenOnlyToAReactorThatSleeps) {
     }
 }
 
-TEST(ReactorSleep, NeverComesWithTimeOutZero) {
+TEST(ReactorSleep, NeverComesWhileItSpinsForever) {
     PairChannel channel;
-    WatchedReactor reactor(0, 0);
+    WatchedReactor reactor(WatchedReactor::FOREVER);
     wake_ups_written = 0;
     reactor.create();
     reactor.append_channel(&channel);
@@ -281,17 +281,18 @@ TEST(ReactorSleep, NeverComesWithTimeOutZero) {
 TEST(ReactorSleep, WhoMaySleepYieldsUnderARealTimePolicyWhileItSpins) {
     const struct {
         int policy, priority;  // inherited from this thread, which thus gets its turns even on a single core
-        unsigned timeout_ms;
+        Micros spin_window;
         bool yields;
-    } cases[] = {{SCHED_RR, 1, 1, true}, {SCHED_RR, 1, 0, false}, {SCHED_OTHER, 0, 1, false}};
-    for (const auto& [policy, priority, timeout_ms, yields] : cases) {
+    } cases[] = {
+        {SCHED_RR, 1, HOUR, true}, {SCHED_RR, 1, WatchedReactor::FOREVER, false}, {SCHED_OTHER, 0, HOUR, false}};
+    for (const auto& [policy, priority, spin_window, yields] : cases) {
         const sched_param parameters{priority};
         if (sched_setscheduler(0, policy, &parameters) != 0) GTEST_SKIP() << "the system does not allow it";
-        WatchedReactor reactor(timeout_ms, HOUR);
+        WatchedReactor reactor(spin_window);
         reactor.create();
         reactor.call([] {});
         EXPECT_TRUE(reactor.stays_awake());
-        EXPECT_EQ(reactor.yields > 900, yields) << policy << " " << timeout_ms;
+        EXPECT_EQ(reactor.yields > 900, yields) << policy << " " << spin_window;
     }
 }
 
@@ -301,7 +302,7 @@ TEST(ReactorSleep, ATimerOpensTheSpinWindow) {
         std::atomic<bool> fired{false};
     } handler;
     Clock::advance(0);
-    WatchedReactor reactor(1, HOUR);
+    WatchedReactor reactor(HOUR);
     reactor.append_timer(1, 10 * HOUR, true, &handler);
     reactor.create();
     ASSERT_TRUE(eventually([&] { return reactor.passes > 0; }));
@@ -324,9 +325,9 @@ TEST(ReactorSleep, EndsTogetherWithTheReadersBeforeAnythingIsStored) {
         std::atomic<long> passes{0};  // of the reader, before
         bool woken_with_us = false;
     } channel;
-    WatchedReactor reader(1, 0);
+    WatchedReactor reader(0);
     reader.create();
-    std::optional<WatchedReactor> reactor(std::in_place, 1, HOUR);
+    std::optional<WatchedReactor> reactor(std::in_place, HOUR);
     reactor->wake_along(reader);
     reactor->append_channel(&channel);
     reactor->create();
@@ -351,13 +352,13 @@ TEST(ReactorSleep, EndsTogetherWithTheReadersBeforeAnythingIsStored) {
 }
 
 TEST(ReactorSleep, ASignalIsNoFailure) {
-    std::signal(SIGUSR1, [](int) {});
-    WatchedReactor reactor(1, 0);
+    std::signal(SIGPROF, [](int) {});
+    WatchedReactor reactor(0);
     reactor.create();
     ASSERT_TRUE(reactor.falls_asleep());
     const int sleeps = reactor.sleeps;
     EXPECT_TRUE(eventually([&] {
-        pthread_kill(reactor.get_handle(), SIGUSR1);
+        pthread_kill(reactor.get_handle(), SIGPROF);
         return reactor.sleeps > sleeps + 3;
     }));
 }
@@ -365,7 +366,7 @@ TEST(ReactorSleep, ASignalIsNoFailure) {
 TEST(WakeUps, ACommitRightBeforeTheDisablingIsFound) {
     for (Consumer::Role role : {Consumer::CHANNEL, Consumer::HANDLER}) {
         CachedFlow flow(100, 100);
-        WatchedReactor reactor(1, 0);
+        WatchedReactor reactor(0);
         Consumer consumer(reactor, flow, role);
         consumer.after_finding_nothing = [&] {
             if (flow.get_count() == 0) put_message(flow, "late");
@@ -386,23 +387,23 @@ TEST(WakeUps, NoneIsLostBetweenTwoThreads) {
     const struct {
         const char* against;
         Consumer::Role role;
-        unsigned timeout_ms;
+        Micros spin_window;
         int rounds;
     } cases[] = {
-        {"disabling a channel", Consumer::CHANNEL, 0, 150'000 * SCALE},
-        {"disabling a handler", Consumer::HANDLER, 0, 150'000 * SCALE},
-        {"falling asleep", Consumer::CHANNEL, 1, 10'000 * SCALE},
+        {"disabling a channel", Consumer::CHANNEL, ChannelReactor::FOREVER, 150'000 * SCALE},
+        {"disabling a handler", Consumer::HANDLER, ChannelReactor::FOREVER, 150'000 * SCALE},
+        {"falling asleep", Consumer::CHANNEL, 0, 10'000 * SCALE},
     };
-    for (const auto& [against, role, timeout_ms, rounds] : cases) {
+    for (const auto& [against, role, spin_window, rounds] : cases) {
         CachedFlow flow(4096, 4096, nullptr, 0, true);
-        ChannelReactor reactor(nullptr, timeout_ms, 0);
+        ChannelReactor reactor(nullptr, spin_window);
         Consumer consumer(reactor, flow, role);
         reactor.create();
 
         std::minstd_rand random;
         const Micros enough = Clock::monotonic() + 10 * SECOND;  // a crowded machine makes fewer rounds
         for (int round = 1; round <= rounds && Clock::monotonic() < enough; ++round) {
-            for (auto pause = random() % (timeout_ms ? 128 : 32); pause > 0; --pause) cpu_relax();
+            for (auto pause = random() % (spin_window == 0 ? 128 : 32); pause > 0; --pause) cpu_relax();
             put_message(flow, "order");
             const auto is_taken = [&] { return consumer.taken == round; };
             for (int turn = 0; turn < 10000 && !is_taken(); ++turn) cpu_relax();
@@ -414,7 +415,7 @@ TEST(WakeUps, NoneIsLostBetweenTwoThreads) {
 TEST(ReactorDescriptors, AreGivenBack) {
     const auto before = open_descriptors();
     for (bool started : {false, true}) {
-        ChannelReactor reactor(nullptr, 1, 150);
+        ChannelReactor reactor(nullptr, 150);
         if (started) reactor.create();
     }
     EXPECT_EQ(open_descriptors(), before);
@@ -427,7 +428,7 @@ TEST(ReactorDescriptors, OneThatEpollRefusesStillSendsAndReceives) {
     channel.on_send = [] { return Channel::SEND_BLOCKED; };
     testing::internal::CaptureStderr();
     {
-        ChannelReactor reactor(nullptr, 1, 0);
+        ChannelReactor reactor(nullptr, 0);
         reactor.append_channel(&channel);
         reactor.create();
         EXPECT_TRUE(eventually([&] { return channel.sends > 2 && channel.recvs > 2; }));
@@ -436,9 +437,8 @@ TEST(ReactorDescriptors, OneThatEpollRefusesStillSendsAndReceives) {
 }
 
 TEST(ReactorDescriptors, WhenNoneAreLeftItSaysSoOnceAndPausesBetweenPasses) {
-    constexpr unsigned PAUSE_MS = 2;
     for (rlim_t left : {0u, 1u}) {
-        std::optional<WatchedReactor> reactor(std::in_place, 1, 0);  // lets a sanitizer learn the type beforehand
+        std::optional<WatchedReactor> reactor(std::in_place, 0);  // lets a sanitizer learn the type beforehand
         reactor.reset();
         testing::internal::CaptureStderr();
         rlimit usual;
@@ -447,14 +447,14 @@ TEST(ReactorDescriptors, WhenNoneAreLeftItSaysSoOnceAndPausesBetweenPasses) {
         close(lowest_free);
         const rlimit tight{static_cast<rlim_t>(lowest_free) + left, usual.rlim_max};
         setrlimit(RLIMIT_NOFILE, &tight);
-        reactor.emplace(PAUSE_MS, 0);
+        reactor.emplace(0);
         setrlimit(RLIMIT_NOFILE, &usual);
 
         const Micros start = Clock::monotonic();
         reactor->create();
         EXPECT_TRUE(eventually([&] { return reactor->passes > 10; }));
         const long passes = reactor->passes;
-        EXPECT_LE(passes, (Clock::monotonic() - start) / (PAUSE_MS * MILLISECOND) + 1) << "it spins";
+        EXPECT_LE(passes, (Clock::monotonic() - start) / MILLISECOND + 1) << "it spins";
         reactor->call([&] { EXPECT_TRUE(reactor->is_current()); });
         reactor.reset();
 

@@ -72,7 +72,7 @@ class Removal : public testing::TestWithParam<std::tuple<Kind, Moment>> {};
 TEST_P(Removal, EndsItsTurnsAndSparesTheOthers) {
     const Kind kind = std::get<0>(GetParam());
     const Moment moment = std::get<1>(GetParam());
-    ChannelReactor reactor(nullptr, 1, 150);
+    ChannelReactor reactor(nullptr, 150);
     std::unique_ptr<Member> victim;
     std::atomic<bool> removed{false};
     std::atomic<int> turns[3] = {};

@@ -188,7 +188,7 @@ TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
             TcpSocket client;
             TcpSocket served;
             joined = listener.join(client, served);
-            const ChannelReactor reactor(nullptr, 1, 0);
+            const ChannelReactor reactor(nullptr, 0);
             taken = fcntl(stream, F_GETFD) != -1;
         }
         dup2(kept, stream);

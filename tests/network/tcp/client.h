@@ -48,7 +48,7 @@ public:
     Client() : Client(Options()) {}
     explicit Client(Options options)
         : VazuClientSession(nullptr),
-          reactor(nullptr, 1, 100, options.profile),
+          reactor(nullptr, 100, options.profile),
           requests(DIALOG, 64 * 1024, 64 * 1024, nullptr, 0, options.recycle_requests),
           on_sent_(options.on_sent) {
         reactor.create();

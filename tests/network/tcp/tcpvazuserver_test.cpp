@@ -108,8 +108,8 @@ protected:
         return port;
     }
 
-    ChannelReactor server_reactor{nullptr, 1, 150};
-    ChannelReactor client_reactor{nullptr, 1, 150};
+    ChannelReactor server_reactor{nullptr, 150};
+    ChannelReactor client_reactor{nullptr, 150};
     VazuFlow news{NEWS, 4096, 4096, nullptr, 0, false};
     VazuFlowWriter news_writer{&news};
     Upper upper{&server_reactor};

@@ -128,7 +128,7 @@ protected:
     }
 
     front::UdpPeer peer;
-    ChannelReactor reactor{nullptr, 1, 0};
+    ChannelReactor reactor{nullptr, 0};
     VazuFlow requests{DIALOG, 65536, 65536, nullptr, 0, false};
     VazuFlow answers{DIALOG};
     VazuFlowWriter writer{&requests};
