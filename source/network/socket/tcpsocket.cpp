@@ -30,6 +30,12 @@ bool TcpSocket::open(int fd) {
     return get_pair_name();
 }
 
+// A reset would also stop a peer that has not yet read all it got.
+void TcpSocket::close() {
+    if (get_unacknowledged() == 0) set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = 0, .l_linger = 0});
+    BaseSocket::close();
+}
+
 bool TcpSocket::listen(int backlog) { return BaseSocket::listen(backlog) && read_end(getsockname, get_fd(), local_); }
 
 int TcpSocket::accept() {
@@ -46,6 +52,7 @@ bool TcpSocket::connect(const char* ip, int port) {
 
 bool TcpSocket::begin_connect(const char* ip, int port) {
     if (!set_blocking(false)) return false;
+    set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
     if (!BaseSocket::connect(ip, port) && errno != EINPROGRESS && errno != EINTR) return false;
     get_pair_name();
     return true;

@@ -20,9 +20,16 @@ public:
 
     enum class Connect { pending, done, failed };
 
+    ~TcpSocket() override { TcpSocket::close(); }
+
     /// Both set TCP_NODELAY.
     bool open() override;
     bool open(int fd) override;
+
+    /// Of a connection that was made here, what the peer's system has not acknowledged is dropped, also when the
+    /// program is killed: the system would go on sending it, and a peer could get it behind what the next connection
+    /// brings.
+    void close() override;
 
     bool listen(int backlog) override;
 

@@ -7,6 +7,7 @@
 
 #include <climits>
 #include <csignal>
+#include <algorithm>
 #include <list>
 
 #include "network/reactor/channelreactor.h"
@@ -111,6 +112,31 @@ TEST(TcpSocket, ABrokenConnectionIsAnErrorAndNoSignal) {
 
 TEST(TcpSocket, AFailedConnectCloses) {
     Listener listener;
+TEST(TcpSocket, ACloseDropsWhatThePeersSystemHasNotTakenAndNothingElse) {
+    for (const bool is_full : {false, true}) {
+        Listener listener;
+        TcpSocket client;
+        TcpSocket served;
+        ASSERT_TRUE(listener.join(client, served) && client.set_blocking(false));
+        char bytes[8192] = {};
+        int sent = client.send(bytes, sizeof bytes);
+        if (is_full) {
+            for (int more; (more = client.send(bytes, sizeof bytes)) > 0;) sent += more;
+        }
+        ASSERT_TRUE(eventually([&] { return is_full || client.get_unacknowledged() == 0; }));
+        client.close();
+
+        int received = 0;
+        int last;
+        do {
+            ASSERT_GT(served.recv_avaliable(PATIENCE_MS), 0);
+            received += std::max(last = served.recv(bytes, sizeof bytes), 0);
+        } while (last > 0);
+        EXPECT_EQ(received < sent, is_full);
+        EXPECT_EQ(last, is_full ? -1 : 0);
+    }
+}
+
     TcpSocket unserved;
     const struct {
         const char* host;

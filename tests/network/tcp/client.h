@@ -110,6 +110,13 @@ public:
         return unsent;
     }
 
+    /// What the system has taken, and the server's has not.
+    int unacknowledged() {
+        int bytes = 0;
+        reactor.call([&] { bytes = session->get_channel()->get_socket()->get_unacknowledged(); });
+        return bytes;
+    }
+
     /// The next `count` packages of a reader, as they are stored; fewer when they do not come.
     static Packages read(KeloBase::VazuFlowReader& reader, std::size_t count) {
         Packages packages;

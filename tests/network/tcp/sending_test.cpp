@@ -130,7 +130,7 @@ protected:
 
     void drain() {
         server.deafen(false);
-        ASSERT_TRUE(eventually([&] { return !client.has_unsent(); }));
+        ASSERT_TRUE(eventually([&] { return !client.has_unsent() && client.unacknowledged() == 0; }));
         client.close();
         ASSERT_TRUE(server.wait_closed());
         EXPECT_EQ(client.events(), (Events{"up", "down 0"}));
