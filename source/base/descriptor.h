@@ -1,24 +1,15 @@
 #pragma once
 
-#include <fcntl.h>
-#include <unistd.h>
-
 namespace KeloBase {
 
 /// Every new descriptor passes through here, because 0 means "none" throughout the framework and what is printed goes
 /// to 1 and 2: a failure becomes 0, and a real 0, 1 or 2, which a process gets that has closed its standard streams, is
 /// moved to a higher number.
-inline int own_descriptor(int result) {
-    if (result < 0) return 0;
-    if (result > STDERR_FILENO) return result;
-    const int moved = fcntl(result, F_DUPFD_CLOEXEC, STDERR_FILENO + 1);
-    ::close(result);
-    return moved < 0 ? 0 : moved;
-}
+///
+/// A child that the program forks gets a descriptor that leads nowhere in its place. Otherwise it would keep alive what
+/// is given up here, connections and file locks among them, and could send on it.
+int own_descriptor(int result);
 
-inline void close_descriptor(int& fd) {
-    if (fd != 0) ::close(fd);
-    fd = 0;
-}
+void close_descriptor(int& fd);
 
 }  // namespace KeloBase

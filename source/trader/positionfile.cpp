@@ -34,11 +34,7 @@ bool PositionFile::take_over(const std::string& owner) {
     return fsetxattr(fd_, OWNER_ATTRIBUTE, owner.data(), owner.size(), 0) == 0 || !foreign;
 }
 
-void PositionFile::close() {
-    // A child that the customer has forked shares the lock, and would keep it.
-    if (fd_ != 0) flock(fd_, LOCK_UN);
-    close_descriptor(fd_);
-}
+void PositionFile::close() { close_descriptor(fd_); }
 
 int PositionFile::read() const {
     Content saved;

@@ -1,6 +1,7 @@
 #include "trader/positionfile.h"
 
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/file.h>
 #include <sys/syscall.h>
 #include <sys/wait.h>
@@ -43,26 +44,29 @@ TEST(PositionFile, RemembersWhereNothingCanBeLocked) {
 TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
     const TemporaryFolder folder;
     const std::string path = folder.path() + "/private.flow";
-    PositionFile file;
-    file.open(path, "20250102", "me");
-    file.write(7);
-
     int life_line[2];
     ASSERT_EQ(pipe(life_line), 0);
-    const pid_t child = fork();
-    ASSERT_GE(child, 0);
-    if (child == 0) {
-        close(life_line[1]);
+    const pid_t program = fork();
+    ASSERT_GE(program, 0);
+    if (program == 0) {
+        PositionFile file;
+        file.open(path, "20250102", "me");
+        file.write(7);
+        const pid_t program_itself = getpid();
         char nothing;
-        _exit(static_cast<int>(read(life_line[0], &nothing, 1)));
+        close(life_line[1]);
+        if (fork() == 0) {
+            kill(program_itself, SIGKILL);
+            _exit(static_cast<int>(read(life_line[0], &nothing, 1)));
+        }
+        pause();
     }
-    file.close();
+    waitpid(program, nullptr, 0);
+    PositionFile file;
     file.open(path, "20250102", "me");
     EXPECT_EQ(file.read(), 7);
-
     close(life_line[0]);
     close(life_line[1]);
-    waitpid(child, nullptr, 0);
 }
 
 TEST(PositionFile, AnotherOwnerFindsZeroAndLeavesZero) {

@@ -1,5 +1,6 @@
 #include "network/reactor/channelreactor.h"
 
+#include <fcntl.h>
 #include <gtest/gtest.h>
 #include <sched.h>
 #include <sys/epoll.h>

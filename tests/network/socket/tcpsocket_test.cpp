@@ -4,6 +4,8 @@
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
 #include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 #include <climits>
 #include <csignal>
@@ -206,6 +208,24 @@ TEST(TcpSocket, WithoutADescriptorEverythingFails) {
 
 TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+TEST(Descriptors, AForkedChildKeepsNoConnectionAlive) {
+    Listener listener;
+    TcpSocket client;
+    TcpSocket served;
+    ASSERT_TRUE(listener.join(client, served));
+    const pid_t child = fork();
+    if (child == 0) {
+        client.send("order", 5);
+        pause();
+    }
+    ASSERT_GT(child, 0);
+    client.close();
+    char byte;
+    EXPECT_TRUE(served.recv_avaliable(PATIENCE_MS) > 0 && served.recv(&byte, 1) == 0);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
         const int kept = dup(stream);
         close(stream);
         bool joined, taken;
