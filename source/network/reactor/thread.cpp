@@ -1,5 +1,6 @@
 #include "network/reactor/thread.h"
 
+#include <signal.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -19,7 +20,14 @@ Thread::Thread(const char* name) : name_(bounded_text(name, LONGEST_NAME)) {}
 
 int Thread::create() {
     running_ = true;
+    // The program's signals are for its own threads. What a fault raises, and a profiler's signal, are for any.
+    sigset_t others;
+    sigset_t before;
+    sigfillset(&others);
+    for (int open : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS, SIGPROF}) sigdelset(&others, open);
+    pthread_sigmask(SIG_BLOCK, &others, &before);
     const int result = pthread_create(&handle_, nullptr, run, this);
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
     joinable_ = result == 0;
     if (!joinable_) running_ = false;
     return result;

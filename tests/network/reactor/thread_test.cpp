@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdlib>
 #include <string>
 
@@ -50,6 +51,28 @@ TEST(Thread, ALaterThreadWithTheSameHandleIsNotTakenForIt) {
     worker.create();
     worker.join();
     std::thread([&] { EXPECT_FALSE(worker.is_current()); }).join();
+}
+
+// The kernel gives a process's signal to any thread that does not block it.
+TEST(Thread, LeavesTheProgramItsSignals) {
+    struct : Thread {
+        void handle_unit() override {
+            pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+            stop();
+        }
+        sigset_t blocked;
+    } thread;
+    sigset_t before;
+    sigset_t after;
+    pthread_sigmask(SIG_BLOCK, nullptr, &before);
+    thread.create();
+    pthread_sigmask(SIG_BLOCK, nullptr, &after);
+    thread.join();
+    for (int signal : {SIGTERM, SIGINT, SIGHUP, SIGCHLD, SIGALRM, SIGUSR1, SIGRTMIN}) {
+        EXPECT_TRUE(sigismember(&thread.blocked, signal)) << signal;
+        EXPECT_EQ(sigismember(&after, signal), sigismember(&before, signal)) << signal;
+    }
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) EXPECT_FALSE(sigismember(&thread.blocked, fault));
 }
 
 TEST(Thread, PrintsItsNameIfItHasOne) {
