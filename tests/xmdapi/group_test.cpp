@@ -8,6 +8,7 @@
 
 #include "../../xmdapi/multicastsession.h"
 #include "client/inbox.h"
+#include "network/socket/multicastsocket.h"
 #include "support/ownnetwork.h"
 #include "xmdapi/customer.h"
 
@@ -299,12 +300,19 @@ TEST(Multicast, ALongAddressStaysWholeAndANullArgumentChangesNothing) {
     EXPECT_EQ(customer.heard("MarketStatus"), Codes{"8:"});
 }
 
-// Both interfaces carry the group all the time, so nothing makes the library leave the one that it has joined.
-TEST(Multicast, IsHeardOnTheInterfaceThatIsNamed) {
+// Both interfaces carry the group all the time, so nothing makes the library leave the one that it has joined. Somebody
+// else on this host hears the group on the other one.
+TEST(Multicast, IsHeardOnlyOnTheInterfaceThatIsNamed) {
     constexpr const char* SECOND = "10.0.0.1";
     if (!enter_own_network() || !add_interface(SECOND)) GTEST_SKIP() << "the system allows no second interface";
-    for (const auto& [interface, market] : {std::pair{LOOPBACK, "1:"}, {SECOND, "2:"}}) {
+    const struct {
+        const char *interface, *of_neighbour, *market;
+    } cases[] = {{LOOPBACK, SECOND, "1:"}, {SECOND, LOOPBACK, "2:"}};
+    for (const auto& [interface, of_neighbour, market] : cases) {
         Group group;
+        KeloBase::MulticastSocket neighbour;
+        ASSERT_TRUE(neighbour.open() && neighbour.join(group.host().c_str(), group.port(), nullptr, of_neighbour));
+
         const auto send = [&](View on_loopback, View on_second) {
             group.send(on_loopback);
             group.send_from(SECOND, group.port(), on_second);

@@ -46,6 +46,8 @@ const char* MulticastSocket::choose_adapter(const char* interface) {
 bool MulticastSocket::open() {
     peer_.reset();
     const bool created = create(SOCK_DGRAM);
+    // Else it also gets what anybody on this host has joined, on whatever interface.
+    set_option(IPPROTO_IP, IP_MULTICAST_ALL, 0);
     if (created && set_blocking(false)) return true;
     close();
     return created ? fail("Can not set FIONBIO for socket", 66) : fail("Create Socket Failed", 39);
@@ -66,8 +68,6 @@ bool MulticastSocket::bind(const char* group, int port, const char* interface) {
     if (!peer_) return false;
     set_option(SOL_SOCKET, SO_SNDBUF, BUFFER_SIZE);
     set_option(IPPROTO_IP, IP_MULTICAST_TTL, TIME_TO_LIVE);
-    // Bound to any address, it would otherwise get its own datagrams back once anybody here has joined the group.
-    set_option(IPPROTO_IP, IP_MULTICAST_ALL, 0);
     return bind(is_given(interface) ? interface : "0.0.0.0", port) || fail("Bind Local Interface Failed", 165);
 }
 
