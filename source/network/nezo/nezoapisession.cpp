@@ -14,7 +14,6 @@ namespace {
 
 using Header = VazuPackage::Header;
 
-constexpr std::size_t LONGEST_HOST = 63;
 constexpr std::size_t READ_SIZE = 20480;
 
 std::string scrambled(const Header& package) {
@@ -64,7 +63,7 @@ void NezoApiSession::stop() {
 
 void NezoApiSession::set_connect_string(const char* host, int port) {
     std::lock_guard lock(address_mutex_);
-    address_ = {std::string(bounded_text(host, LONGEST_HOST)), port};
+    address_ = {host, port};
 }
 
 void NezoApiSession::post(NezoEvent event, void* param) {

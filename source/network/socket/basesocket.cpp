@@ -15,7 +15,7 @@ namespace KeloBase {
 
 std::optional<sockaddr_in> make_address(const char* ip, int port) {
     sockaddr_in address{};
-    if (!ip || port < 1 || port > UINT16_MAX || inet_aton(ip, &address.sin_addr) == 0) return std::nullopt;
+    if (!ip || port < 1 || port > UINT16_MAX || inet_pton(AF_INET, ip, &address.sin_addr) != 1) return std::nullopt;
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(port));
     return address;

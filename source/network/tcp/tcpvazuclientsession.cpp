@@ -3,11 +3,7 @@
 #include <cassert>
 #include <utility>
 
-#include "base/text.h"
-
 namespace KeloBase {
-
-constexpr std::size_t LONGEST_HOST = 63;
 
 TcpVazuClientSession::TcpVazuClientSession(ChannelReactor* reactor, VazuClientSession* upper)
     : VazuClientSession(reactor, upper), channel_(reactor, this) {}
@@ -18,7 +14,7 @@ TcpVazuClientSession::~TcpVazuClientSession() {
 
 bool TcpVazuClientSession::open(const char* host, int port) {
     assert(reactor_->is_inside());
-    host_ = bounded_text(host, LONGEST_HOST);
+    host_ = host ? host : "";
     port_ = port;
     start_timer(HEART_BEAT_TIMER, SECOND, true);
     start_timer(CONNECT_TIMER, SECOND, false);

@@ -7,9 +7,9 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <climits>
 #include <csignal>
-#include <algorithm>
 #include <list>
 
 #include "network/reactor/channelreactor.h"
@@ -112,8 +112,6 @@ TEST(TcpSocket, ABrokenConnectionIsAnErrorAndNoSignal) {
     EXPECT_TRUE(eventually([&] { return client.send("x", 1) < 0 && errno == EPIPE; }));
 }
 
-TEST(TcpSocket, AFailedConnectCloses) {
-    Listener listener;
 TEST(TcpSocket, ACloseDropsWhatThePeersSystemHasNotTakenAndNothingElse) {
     for (const bool is_full : {false, true}) {
         Listener listener;
@@ -139,6 +137,8 @@ TEST(TcpSocket, ACloseDropsWhatThePeersSystemHasNotTakenAndNothingElse) {
     }
 }
 
+TEST(TcpSocket, AFailedConnectCloses) {
+    Listener listener;
     TcpSocket unserved;
     const struct {
         const char* host;
@@ -150,6 +150,8 @@ TEST(TcpSocket, ACloseDropsWhatThePeersSystemHasNotTakenAndNothingElse) {
         {LOOPBACK, 0},
         {"localhost", listener.port()},
         {"127.0.0.256", listener.port()},
+        {"127.1", listener.port()},
+        {"0177.0.0.1", listener.port()},
         {"", listener.port()},
         {nullptr, listener.port()},
     };
@@ -206,8 +208,6 @@ TEST(TcpSocket, WithoutADescriptorEverythingFails) {
     EXPECT_FALSE(socket.connect(LOOPBACK, Listener().port()));
 }
 
-TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
-    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
 TEST(Descriptors, AForkedChildKeepsNoConnectionAlive) {
     Listener listener;
     TcpSocket client;
@@ -226,6 +226,8 @@ TEST(Descriptors, AForkedChildKeepsNoConnectionAlive) {
     waitpid(child, nullptr, 0);
 }
 
+TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
+    for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
         const int kept = dup(stream);
         close(stream);
         bool joined, taken;
