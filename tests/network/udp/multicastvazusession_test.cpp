@@ -348,6 +348,19 @@ TEST_F(UdpSession, SilenceIsCountedInHeartbeatTimesFromTheLastDatagram) {
     EXPECT_EQ(news(), (News{"connected", "-12"}));
 }
 
+TEST_F(UdpSession, AProgramThatWasPausedFindsNoSilenceWhereSomethingWaits) {
+    peer.automatic(false);
+    peer.serve_flows(false);
+    open();
+    reactor.call([&] {
+        Clock::advance(30 * SECOND);
+        EXPECT_FALSE(session->get_channel()->check_status());
+        peer.send(front::heartbeat());
+        EXPECT_GT(session->get_channel()->get_socket()->recv_avaliable(20'000), 0);
+        EXPECT_TRUE(session->get_channel()->check_status());
+    });
+}
+
 TEST_F(UdpSession, EveryEndIsToldOnceAndTheNotificationMayDeleteTheSession) {
     const std::pair<int, std::function<void()>> ends[] = {
         {0, [&] { session->close(0); }},
