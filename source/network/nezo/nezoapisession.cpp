@@ -49,8 +49,7 @@ NezoApiSession::NezoApiSession(const char* host, int port, const NezoUserInfo* i
 }
 
 int NezoApiSession::start() {
-    if (reactor_.is_running()) return 1;
-    if (!connect_timer_) connect_timer_ = reactor_.append_timer(NEZO_CONNECT_TIMER, SECOND, !answer_, this);
+    connect_timer_ = reactor_.append_timer(NEZO_CONNECT_TIMER, SECOND, true, this);
     return reactor_.create() == 0;
 }
 

@@ -87,11 +87,7 @@ void TcpVazuClientChannel::create(int fd) {
 }
 
 void TcpVazuClientChannel::joined_reactor() {
-    if (accepted_) {
-        establish();
-    } else {
-        continue_connect(false);
-    }
+    if (accepted_) establish();
 }
 
 void TcpVazuClientChannel::connect_timeout() {
