@@ -8,7 +8,7 @@
 namespace KeloBase {
 
 bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
-    if (!is_written(count) || (once_ && count == 0 && confirmed_ > 0)) return false;
+    if (!is_written(count) || (once_ && is_before(static_cast<int>(count), confirmed_))) return false;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
     confirmed_ = std::max(confirmed_, static_cast<int>(count));
@@ -17,7 +17,6 @@ bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t c
         port->append_subscriber();
         if (PublishPort* left = std::exchange(info.port, port)) left->reduce_subscriber();
     }
-    free_unused_ports();
     clean_timeout_subscriber(now);
     return port != nullptr;
 }
@@ -67,22 +66,12 @@ bool PublishEndPoint::is_available() {
 }
 
 void PublishEndPoint::clean_timeout_subscriber(Micros now) {
-    if (now - all_heard_since_ <= SUBSCRIBER_TIMEOUT) return;
-    all_heard_since_ = now;
-    for (auto next = subscribers_.begin(); next != subscribers_.end();) {
-        const auto subscriber = next++;
-        const PublishInfo& info = subscriber->second;
-        if (now - info.heard <= SUBSCRIBER_TIMEOUT) {
-            all_heard_since_ = std::min(all_heard_since_, info.heard);
-        } else {
-            if (info.port) info.port->reduce_subscriber();
-            subscribers_.erase(subscriber);
-        }
-    }
-    free_unused_ports();
-}
-
-void PublishEndPoint::free_unused_ports() {
+    std::erase_if(subscribers_, [now](const auto& subscriber) {
+        const PublishInfo& info = subscriber.second;
+        const bool silent = now - info.heard > SUBSCRIBER_TIMEOUT;
+        if (silent && info.port) info.port->reduce_subscriber();
+        return silent;
+    });
     ports_.remove_if([](const PublishPort& port) { return port.is_unused(); });
 }
 

@@ -40,8 +40,8 @@ public:
     /// From a subscriber that has not asked, or was dropped, it confirms and does nothing else.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// For requests, which must not be executed twice: when any are confirmed, whoever asks from the very beginning has
-    /// started afresh, and is ignored.
+    /// For requests, which must not be executed twice: what is confirmed is never sent again, and whoever asks for it is
+    /// ignored.
     void serve_once() { once_ = true; }
 
     /// The package has left by another way.
@@ -77,7 +77,6 @@ private:
     bool is_written(std::uint32_t count) const { return !is_before(flow_->get_count(), static_cast<int>(count)); }
     PublishPort* get_publish_port(const PublishInfo& info, int count);
     void clean_timeout_subscriber(Micros now);
-    void free_unused_ports();
 
     VazuFlow* const flow_;
     Inform* const inform_;
@@ -86,7 +85,6 @@ private:
     std::map<std::uint32_t, PublishInfo> subscribers_;
     int confirmed_ = -1;
     bool once_ = false;
-    Micros all_heard_since_ = LONG_AGO;  // spares most passes the walk over the subscribers
 };
 
 }  // namespace KeloBase

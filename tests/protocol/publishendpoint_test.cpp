@@ -90,6 +90,8 @@ TEST_F(Publisher, ARequestForWhatTheFlowNoLongerHoldsSendsNothing) {
     write(2);
     ask(1, 99);
     EXPECT_EQ(pass(), Numbers{});
+    now += 2 * PublishEndPoint::SUBSCRIBER_TIMEOUT;
+    EXPECT_EQ(pass(), Numbers{});
     ask(1, 101);
     EXPECT_EQ(pass(), (Numbers{102}));
 }
@@ -143,7 +145,7 @@ TEST_F(Publisher, AnAcknowledgementConfirmsEvenFromWhomWasDropped) {
     EXPECT_EQ(pass(), Numbers{});
 }
 
-TEST_F(Publisher, OneThatServesOnceIgnoresWhoStartsAfresh) {
+TEST_F(Publisher, OneThatServesOnceSendsNothingAgainThatIsConfirmed) {
     end_point.serve_once();
     write(4);
     EXPECT_TRUE(end_point.on_subscribe_req(1, 0, now) && end_point.on_subscribe_req(1, 0, now));
@@ -151,6 +153,9 @@ TEST_F(Publisher, OneThatServesOnceIgnoresWhoStartsAfresh) {
     EXPECT_TRUE(end_point.on_subscribe_req(1, 1, now)) << "the second was lost";
     EXPECT_FALSE(end_point.on_subscribe_req(1, 0, now) || end_point.on_subscribe_req(2, 0, now));
     EXPECT_EQ(pass(), (Numbers{2, 3}));
+    ack(1, 3);
+    EXPECT_FALSE(end_point.on_subscribe_req(2, 2, now));
+    EXPECT_EQ(pass(), (Numbers{4}));
 }
 
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
