@@ -1,13 +1,12 @@
 #pragma once
 
-#include <atomic>
 #include <cstdint>
 #include <optional>
-#include <utility>
 
 #include "client/clientapi.h"
 #include "client/inbox.h"
 #include "client/outofmemory.h"
+#include "client/slot.h"
 #include "derivesession.h"
 #include "kinds.h"
 #include "mdapisession.h"
@@ -59,22 +58,6 @@ private:
 
     /// Who has written a package. Only a server sends snapshots in slices.
     enum class Origin { server, local };
-
-    /// Owns a session that the callback thread makes, once, while the customer's threads may be asking for it.
-    template <class Session>
-    class Slot {
-    public:
-        ~Slot() { delete get(); }
-        Session* get() const { return session_.load(std::memory_order_acquire); }
-
-        template <class... Arguments>
-        Session& emplace(Arguments&&... arguments) {
-            return *(session_ = new Session(std::forward<Arguments>(arguments)...));
-        }
-
-    private:
-        std::atomic<Session*> session_{nullptr};
-    };
 
     /// In the order of their turns.
     struct Inboxes {
@@ -150,10 +133,10 @@ private:
     KeloBase::ChannelReactor* derive_server_reactor_ = nullptr;
     KeloBase::ChannelReactor* derive_group_reactor_ = nullptr;
 
-    Slot<MdApiSession> front_;
-    Slot<MulticastSession> group_;
-    Slot<DeriveSession> derive_server_;
-    Slot<MulticastSession> derive_group_;
+    KeloBase::Slot<MdApiSession> front_;
+    KeloBase::Slot<MulticastSession> group_;
+    KeloBase::Slot<DeriveSession> derive_server_;
+    KeloBase::Slot<MulticastSession> derive_group_;
 
     // The callback thread's.
     std::optional<Inboxes> inboxes_;

@@ -57,8 +57,6 @@ Trader::Trader(const TraderProfile& profile, const Settings& settings)
       udp_local_address_(bounded_text(settings.udp_local_address, LONGEST_LOCAL_ADDRESS)),
       ext_route_(settings.ext_route) {}
 
-Trader::~Trader() { delete sessions_.load(); }
-
 // ---- Registration
 
 void Trader::add_ext_front(std::string_view address) {
@@ -87,7 +85,7 @@ void Trader::init() {
 }
 
 void Trader::create_front_session(const Endpoint& front) {
-    sessions_ = new Sessions(*this, front);
+    sessions_.emplace(*this, front);
     callback_reactor().append_handler(this);
     sessions().main.session.start();
 }
@@ -105,17 +103,17 @@ void Trader::finish_sending() {
 }
 
 UserApiSession* Trader::main_session() const {
-    Sessions* all = sessions_.load(std::memory_order_acquire);
+    Sessions* all = sessions_.get();
     return all ? &all->main.session : nullptr;
 }
 
 UserApiSession* Trader::ext_session() const {
-    Sessions* all = sessions_.load(std::memory_order_acquire);
+    Sessions* all = sessions_.get();
     return all && all->ext ? &all->ext->session : nullptr;
 }
 
 QryApiSession* Trader::query_session() const {
-    Sessions* all = sessions_.load(std::memory_order_acquire);
+    Sessions* all = sessions_.get();
     return all && all->main.session.is_logged_in() ? &all->query : nullptr;
 }
 

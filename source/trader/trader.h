@@ -1,11 +1,11 @@
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <string>
 #include <string_view>
 
 #include "client/client.h"
+#include "client/slot.h"
 #include "trader/qryapisession.h"
 #include "trader/tradeleg.h"
 #include "trader/traderprofile.h"
@@ -44,7 +44,6 @@ public:
 
 protected:
     Trader(const TraderProfile& profile, const Settings& settings);
-    ~Trader() override;
 
     // ---- For the interface methods, on any thread
 
@@ -80,7 +79,7 @@ private:
         int node_ref;
     };
 
-    Sessions& sessions() const { return *sessions_.load(std::memory_order_acquire); }
+    Sessions& sessions() const { return *sessions_.get(); }
 
     int on_event(int code, void* param) override;
     void create_front_session(const Endpoint& front) override;
@@ -115,7 +114,7 @@ private:
     std::optional<Resume> private_resume_;
     std::optional<Resume> public_resume_;
 
-    std::atomic<Sessions*> sessions_{nullptr};  // owned; set once, when all of it exists
+    Slot<Sessions> sessions_;
 };
 
 }  // namespace KeloBase
