@@ -1,6 +1,8 @@
 #include "ckelovazutraderapiimpl.h"
 
 #include <bit>
+#include <cstdlib>
+#include <string>
 
 namespace KELOSTOCKAPI {
 
@@ -19,7 +21,10 @@ void CKELOVazuTraderApiImpl::register_front(const char* list) {
 }
 
 void CKELOVazuTraderApiImpl::RegisterNezoUserInfo(CKELOVazuNezoUserInfoField* identity) {
-    if (identity) register_identity(std::bit_cast<KeloBase::VazuNezoUserInfoField>(*identity));
+    if (!identity) return;
+    register_identity(std::bit_cast<KeloBase::VazuNezoUserInfoField>(*identity));
+    node_ref_ =
+        static_cast<int>(std::strtol(std::string(KeloBase::text_of(identity->NezoNodeID)).c_str(), nullptr, 10));
 }
 
 int CKELOVazuTraderApiImpl::ReqGetConnectionInfo(int request_id) {
@@ -45,8 +50,7 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
     const auto log_in_ext = [&] {
         if (!ext) return;
         const bool repeat = login->LogInAccount[0] != '\0';
-        ext->keep_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, get_node_ref()), request_id,
-                        repeat);
+        ext->keep_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, login_writer(*login, node_ref_), request_id, repeat);
     };
     // Between writing and committing the main login, so that both fronts get theirs or, without memory, neither.
     const auto write = [&](KeloBase::VazuNode* root, const KeloBase::Terminal& terminal, int id) {

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "extroutetable.h"
 #include "profile.h"
 #include "queries.h"
@@ -52,6 +54,7 @@ private:
     auto login_writer(const CKELOVazuReqUserLoginField& login, int node_ref) const;
 
     ExtRouteTable ext_routes_;
+    std::atomic<int> node_ref_{0};  // the `NezoNodeID` that is registered, for the ext front
 };
 
 }  // namespace KELOSTOCKAPI

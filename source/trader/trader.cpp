@@ -2,7 +2,7 @@
 
 #include "trader/trader.h"
 
-#include <cstdlib>
+#include <filesystem>
 #include <mutex>
 #include <utility>
 
@@ -38,8 +38,7 @@ Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
       main(*trader.trade_reactor_, front, trader.encrypt_, trader.profile_,
            {&trader.callback_reactor(), &trader, EVENT_FRONT_CONNECTED}, trader.flow_directory_ + "private.flow"),
       query(trader.query_reactor_, front, trader.encrypt_, trader.profile_),
-      query_answers(trader.callback_reactor()),
-      node_ref(static_cast<int>(std::strtol(trader.get_identity().NezoNodeID, nullptr, 10))) {
+      query_answers(trader.callback_reactor()) {
     query_answers.open(query.get_dialog_sub_flow());
     std::lock_guard lock(trader.mutex_);
     if (!trader.ext_route_ || trader.ext_fronts_.empty()) return;

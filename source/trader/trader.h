@@ -61,8 +61,6 @@ protected:
     /// Null also while the user is not logged in.
     QryApiSession* query_session() const;
 
-    /// The `NezoNodeID` that was registered when the sessions were made, as a number.
-    int get_node_ref() const { return sessions().node_ref; }
     bool accepts_udp() const { return mode_ == MODE_UDP; }
 
 private:
@@ -76,7 +74,6 @@ private:
         std::optional<TradeLeg> ext;
         QryApiSession query;
         Inbox query_answers;
-        int node_ref;
     };
 
     Sessions& sessions() const { return *sessions_.get(); }
