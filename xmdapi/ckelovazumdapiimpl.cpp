@@ -16,6 +16,7 @@ namespace {
 
 using KeloBase::AddressList;
 using KeloBase::ChannelReactor;
+using KeloBase::FrontSession;
 
 constexpr char MODE_MULTICAST = '2';
 constexpr bool SPIN = false;
@@ -23,14 +24,9 @@ constexpr bool SPIN = false;
 constexpr KeloBase::NetworkProfile NETWORK{
     .receive_timeout = true, .nezo_field_id = VAZU_FID_NezoUserInfo, .nezo_version = 1};
 
-enum MdEvent : int {
-    EVENT_FRONT_CONNECTED = 10010,
-    EVENT_FRONT_DISCONNECTED,
-    EVENT_FRONT_WRONG_CONNECT,
-    EVENT_DERIVE_CONNECTED,
-    EVENT_DERIVE_DISCONNECTED,
-    EVENT_DERIVE_WRONG_CONNECT,
-};
+// Each is followed by what a `FrontSession` tells.
+constexpr int EVENT_FRONT = 10010;
+constexpr int EVENT_DERIVE = 10013;
 
 struct NamedThread {
     const ChannelReactor* reactor;
@@ -128,19 +124,19 @@ void CKELOVazuMdApiImpl::create_group_sessions() {
         group.start();
     }
     if (level1_by_group_) {
-        MulticastSession& group = group_.emplace(level1_reactor_, level1_address_, events(EVENT_FRONT_CONNECTED));
+        MulticastSession& group = group_.emplace(level1_reactor_, level1_address_, events(EVENT_FRONT));
         open_level1(group.get_flow());
         group.start();
     }
 }
 
 void CKELOVazuMdApiImpl::create_front_session(const KeloBase::Endpoint& front) {
-    MdApiSession& session = front_.emplace(level1_reactor_, front, events(EVENT_FRONT_CONNECTED));
+    MdApiSession& session = front_.emplace(level1_reactor_, front, events(EVENT_FRONT));
     open_level1(session.get_dialog_sub_flow());
     if (derive_server_reactor_) {
         std::lock_guard lock(mutex_);
-        DeriveSession& derive = derive_server_.emplace(derive_server_reactor_, derive_servers_.take(),
-                                                       events(EVENT_DERIVE_CONNECTED), session);
+        DeriveSession& derive =
+            derive_server_.emplace(derive_server_reactor_, derive_servers_.take(), events(EVENT_DERIVE), session);
         inboxes_->derive_answers.open(derive.get_answer_flow());
         inboxes_->derive_server.open(derive.get_dialog_sub_flow());
     }
@@ -158,10 +154,10 @@ void CKELOVazuMdApiImpl::open_level1(KeloBase::VazuFlow* flow) {
 int CKELOVazuMdApiImpl::on_event(int code, void* param) {
     const auto number = static_cast<int>(reinterpret_cast<std::intptr_t>(param));
     switch (code) {
-    case EVENT_FRONT_CONNECTED: on_connected(number); break;
-    case EVENT_FRONT_DISCONNECTED: on_lost(number); break;
-    case EVENT_FRONT_WRONG_CONNECT: rotate_front(*front_.get()); break;
-    case EVENT_DERIVE_WRONG_CONNECT: rotate(*derive_server_.get(), derive_servers_); break;
+    case EVENT_FRONT + FrontSession::CONNECTED: on_connected(number); break;
+    case EVENT_FRONT + FrontSession::LOST: on_lost(number); break;
+    case EVENT_FRONT + FrontSession::WRONG_CONNECT: rotate_front(*front_.get()); break;
+    case EVENT_DERIVE + FrontSession::WRONG_CONNECT: rotate(*derive_server_.get(), derive_servers_); break;
     default: return Client::on_event(code, param);
     }
     return 0;

@@ -11,14 +11,9 @@
 namespace KeloBase {
 namespace {
 
-enum TraderEvent : int {
-    EVENT_FRONT_CONNECTED = 10000,
-    EVENT_FRONT_DISCONNECTED,
-    EVENT_FRONT_WRONG_CONNECT,
-    EVENT_EXT_CONNECTED = 10005,
-    EVENT_EXT_DISCONNECTED,
-    EVENT_EXT_WRONG_CONNECT,
-};
+// Each is followed by what a `FrontSession` tells.
+constexpr int EVENT_FRONT = 10000;
+constexpr int EVENT_EXT = 10005;
 
 constexpr Micros QUERY_SESSION_WAIT = 2 * SECOND;
 constexpr Micros LAST_REQUESTS_WAIT = 800 * MILLISECOND;
@@ -36,14 +31,14 @@ std::string flow_directory(const char* flow_path) {
 Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
     : public_flow(trader.callback_reactor(), VAZU_PUBLIC_SUBJECT, trader.flow_directory_ + "public.flow"),
       main(*trader.trade_reactor_, front, trader.encrypt_, trader.profile_,
-           {&trader.callback_reactor(), &trader, EVENT_FRONT_CONNECTED}, trader.flow_directory_ + "private.flow"),
+           {&trader.callback_reactor(), &trader, EVENT_FRONT}, trader.flow_directory_ + "private.flow"),
       query(trader.query_reactor_, front, trader.encrypt_, trader.profile_),
       query_answers(trader.callback_reactor()) {
     query_answers.open(query.get_dialog_sub_flow());
     std::lock_guard lock(trader.mutex_);
     if (!trader.ext_route_ || trader.ext_fronts_.empty()) return;
     ext.emplace(*trader.trade_reactor_, trader.ext_fronts_.take(), trader.encrypt_, trader.profile_,
-                FrontSession::Events{&trader.callback_reactor(), &trader, EVENT_EXT_CONNECTED},
+                FrontSession::Events{&trader.callback_reactor(), &trader, EVENT_EXT},
                 trader.flow_directory_ + "private_ext.flow");
 }
 
@@ -121,21 +116,21 @@ QryApiSession* Trader::query_session() const {
 int Trader::on_event(int code, void* param) {
     const auto number = static_cast<int>(reinterpret_cast<std::intptr_t>(param));
     switch (code) {
-    case EVENT_FRONT_CONNECTED:
+    case EVENT_FRONT + FrontSession::CONNECTED:
         on_connected(sessions().main, number);
         if (sessions().ext) sessions().ext->session.start();
         on_front_connected();
         break;
-    case EVENT_FRONT_DISCONNECTED:
+    case EVENT_FRONT + FrontSession::LOST:
         end_connection(sessions().main);
         on_front_disconnected(number);
         break;
-    case EVENT_FRONT_WRONG_CONNECT:
+    case EVENT_FRONT + FrontSession::WRONG_CONNECT:
         if (const auto front = rotate_front(sessions().main.session)) sessions().query.switch_addr(*front);
         break;
-    case EVENT_EXT_CONNECTED: on_connected(*sessions().ext, number); break;
-    case EVENT_EXT_DISCONNECTED: end_connection(*sessions().ext); break;
-    case EVENT_EXT_WRONG_CONNECT: rotate(sessions().ext->session, ext_fronts_); break;
+    case EVENT_EXT + FrontSession::CONNECTED: on_connected(*sessions().ext, number); break;
+    case EVENT_EXT + FrontSession::LOST: end_connection(*sessions().ext); break;
+    case EVENT_EXT + FrontSession::WRONG_CONNECT: rotate(sessions().ext->session, ext_fronts_); break;
     default: return Client::on_event(code, param);
     }
     return 0;
