@@ -17,30 +17,21 @@ namespace KELOSTOCKAPI {
 class ExtRouteTable {
 public:
     /// A table that is not in use takes no memory and names nothing.
-    explicit ExtRouteTable(bool in_use) : words_(in_use ? 2 * NUMBERS / BITS : 0) {}
+    explicit ExtRouteTable(bool in_use) : to_ext_(in_use ? 2 * NUMBERS : 0) {}
 
-    bool is_in_use() const { return !words_.empty(); }
+    bool is_in_use() const { return !to_ext_.empty(); }
 
     void set(char exchange_id, const VazuSecurityIDType& security_id, bool to_ext) {
-        const auto index = index_of(exchange_id, security_id);
-        if (!index) return;
-        if (to_ext) {
-            words_[*index / BITS] |= bit(*index);
-        } else {
-            words_[*index / BITS] &= ~bit(*index);
-        }
+        if (const auto index = index_of(exchange_id, security_id)) to_ext_[*index] = to_ext;
     }
 
     bool CheckOrderExt(char exchange_id, const VazuSecurityIDType& security_id) const {
         const auto index = index_of(exchange_id, security_id);
-        return index && (words_[*index / BITS] & bit(*index));
+        return index && to_ext_[*index];
     }
 
 private:
     static constexpr std::size_t NUMBERS = 1'000'000;
-    static constexpr std::size_t BITS = 64;
-
-    static std::uint64_t bit(std::size_t index) { return std::uint64_t{1} << index % BITS; }
 
     std::optional<std::size_t> index_of(char exchange_id, const VazuSecurityIDType& security_id) const {
         if (!is_in_use() || (exchange_id != '1' && exchange_id != '2')) return std::nullopt;
@@ -51,7 +42,7 @@ private:
         return (exchange_id == '2' ? NUMBERS : 0) + number;
     }
 
-    std::vector<std::atomic<std::uint64_t>> words_;
+    std::vector<std::atomic<bool>> to_ext_;
 };
 
 }  // namespace KELOSTOCKAPI
