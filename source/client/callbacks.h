@@ -1,12 +1,10 @@
 #pragma once
 
-// From a package to a callback. The callback's signature tells the structures. Leaves are taken by position, and a
-// package that lacks one is ignored.
+// A callback's signature tells the structures that it takes.
 
 #include <type_traits>
 
 #include "client/client.h"
-#include "protocol/received.h"
 
 namespace KeloBase::routes {
 
@@ -35,22 +33,6 @@ using InfoOf = typename Signature<decltype(Callback)>::Info;
 template <auto Callback, class... Arguments>
 void call(const Client& client, Arguments... arguments) {
     if (auto* spi = client.get_spi<typename Signature<decltype(Callback)>::Spi>()) (spi->*Callback)(arguments...);
-}
-
-/// Calls `handle(record)` with the package's first leaf.
-template <class Record, class Handle>
-void with_record(VazuNode::Header* root, Handle handle) {
-    if (VazuNode::Header* leaf = VazuNode::Iterator(root).next()) handle(*Received<Record>(leaf));
-}
-
-/// Calls `handle(record, info)` with the two leaves of an answer to `Callback`.
-template <auto Callback, class Handle>
-void with_answer(VazuNode::Header* root, Handle handle) {
-    VazuNode::Iterator leaves(root);
-    VazuNode::Header* first = leaves.next();
-    if (VazuNode::Header* second = leaves.next()) {
-        handle(*Received<RecordOf<Callback>>(first), *Received<InfoOf<Callback>>(second));
-    }
 }
 
 }  // namespace KeloBase::routes

@@ -52,8 +52,7 @@ auto login_writer(const Login& login, std::string_view product, bool accepts_udp
         set_text(record.*Product, product);
         complete(record, terminal);
 
-        char* image = append_record(root, RecordTraits<Login>::id, record);
-        set_request_id<Login>(image, request_id);
+        char* image = append_request(root, record, request_id);
         image[std::end(record.*Product) - 1 - reinterpret_cast<char*>(&record)] = accepts_udp;
     };
 }

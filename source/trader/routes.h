@@ -8,7 +8,8 @@
 //         {VAZU_TID_RspOrderAction, answer<&Spi::OnRspOrderAction>},
 //     };
 //
-// Without a callback object only the callback is left out.
+// Leaves are taken by position, and a package that lacks one is ignored. Without a callback object only the callback is
+// left out.
 
 #include <bit>
 
@@ -16,6 +17,7 @@
 #include "client/callbacks.h"
 #include "client/copybyname.h"
 #include "client/requestid.h"
+#include "protocol/received.h"
 #include "trader/trader.h"
 
 namespace KeloBase::routes {
@@ -33,6 +35,22 @@ inline constexpr auto stamp_status = [](TradeLeg& leg, const auto& order) {
 };
 
 // ---- Routes
+
+/// Calls `handle(record)` with the package's first leaf.
+template <class Record, class Handle>
+void with_record(VazuNode::Header* root, Handle handle) {
+    if (VazuNode::Header* leaf = VazuNode::Iterator(root).next()) handle(*Received<Record>(leaf));
+}
+
+/// Calls `handle(record, info)` with the two leaves of an answer to `Callback`.
+template <auto Callback, class Handle>
+void with_answer(VazuNode::Header* root, Handle handle) {
+    VazuNode::Iterator leaves(root);
+    VazuNode::Header* first = leaves.next();
+    if (VazuNode::Header* second = leaves.next()) {
+        handle(*Received<RecordOf<Callback>>(first), *Received<InfoOf<Callback>>(second));
+    }
+}
 
 /// `OnRtn...(record)`.
 template <auto Callback, auto After = nothing>
