@@ -69,7 +69,7 @@ bool UserApiSession::wind_down(Micros old) {
 }
 
 void UserApiSession::greet() {
-    for (auto& [flow, count] : unfed_counts_) count = flow->get_count();
+    for (auto& [flow, count] : starting_counts_) count = flow->get_count();
     if (!login_suspended_) send_kept_login();
 }
 
@@ -94,8 +94,9 @@ void UserApiSession::count_answer() {
 // In one step on the thread that may still be feeding the flow from an earlier login.
 void UserApiSession::subscribe_flow(VazuFlow* flow, int start) {
     reactor_->call([&] {
-        std::optional<int>& unfed = unfed_counts_.try_emplace(flow, flow->get_count()).first->second;
-        unfed = unfed == flow->get_count() ? std::optional(start) : std::nullopt;
+        const auto known = starting_counts_.find(flow);
+        const bool fed = known != starting_counts_.end() && known->second != flow->get_count();
+        starting_counts_[flow] = fed ? std::nullopt : std::optional(start);
         flow->clear(start);
         route_flow(flow);
     });
@@ -103,7 +104,7 @@ void UserApiSession::subscribe_flow(VazuFlow* flow, int start) {
 
 bool UserApiSession::may_have_fed(VazuFlow* flow) {
     bool fed = false;
-    reactor_->call([&] { fed = !is_in_step() || unfed_counts_.at(flow) != flow->get_count(); });
+    reactor_->call([&] { fed = !is_in_step() || starting_counts_.at(flow) != flow->get_count(); });
     return fed;
 }
 

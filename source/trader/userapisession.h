@@ -70,8 +70,8 @@ public:
     /// Empties `flow`, lets it go on at `start` and asks the front for it. Nobody may be reading it.
     void subscribe_flow(VazuFlow* flow, int start);
 
-    /// False only when the connection that the callback thread heard of last is up and has never stored anything in
-    /// `flow`. Otherwise the front has shown that it holds all that was read from there.
+    /// True when this connection may have stored something in `flow`, or is another one by now. Then the front holds
+    /// all that was read from there, even if its login answer told of less.
     bool may_have_fed(VazuFlow* flow);
 
     /// Before and after the callback for an answer that came by TCP: the first tells whether one was expected.
@@ -145,7 +145,9 @@ private:
     // The reactor's, but while requests go that way they use the channel's writer.
     std::unique_ptr<UdpRequestChannel> udp_;
     std::vector<VazuFlow*> udp_flows_;
-    std::map<VazuFlow*, std::optional<int>> unfed_counts_;  // what a flow holds unless this connection has fed it
+
+    // Of each subscribed flow, its count when this connection began; empty once the connection has stored something.
+    std::map<VazuFlow*, std::optional<int>> starting_counts_;
 };
 
 }  // namespace KeloBase
