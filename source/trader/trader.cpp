@@ -20,10 +20,12 @@ constexpr Micros LAST_REQUESTS_WAIT = 800 * MILLISECOND;
 constexpr std::size_t LONGEST_FLOW_PATH = 254;
 constexpr std::size_t LONGEST_LOCAL_ADDRESS = 64;
 
+// Absolute: the program may change its working directory between two logins.
 std::string flow_directory(const char* flow_path) {
-    const std::string path(bounded_text(flow_path, LONGEST_FLOW_PATH + 1));
-    if (path.empty() || path.size() > LONGEST_FLOW_PATH) return "./";
-    return path.ends_with('/') ? path : path + '/';
+    std::string path(bounded_text(flow_path, LONGEST_FLOW_PATH + 1));
+    if (path.size() > LONGEST_FLOW_PATH) path.clear();
+    std::error_code unknown;
+    return (std::filesystem::current_path(unknown) / path / "").string();
 }
 
 }  // namespace
