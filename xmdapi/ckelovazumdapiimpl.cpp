@@ -175,7 +175,7 @@ void CKELOVazuMdApiImpl::on_lost(int reason) {
     if (DeriveSession* derive = derive_server_.get()) derive->end();
     drain_level1(Portion::backlog);
     drain_derive_server(Portion::backlog);
-    if (callback_reactor().is_running()) on_front_disconnected(reason);
+    on_front_disconnected(reason);
 }
 
 // The answer's connection may be gone. Then nobody is logged in, and the news of that is on its way.

@@ -34,7 +34,9 @@ protected:
         if (Spi* spi = this->template get_spi<Spi>()) spi->OnFrontConnected();
     }
 
+    // Not when `Release` has cut short what came before the loss.
     void on_front_disconnected(int reason) final {
+        if (!this->callback_reactor().is_running()) return;
         if (Spi* spi = this->template get_spi<Spi>()) spi->OnFrontDisconnected(reason);
     }
 };
