@@ -1,5 +1,7 @@
 #pragma once
 
+#include <string.h>
+
 #include <cstddef>
 #include <cstring>
 #include <memory>
@@ -19,6 +21,7 @@ public:
     /// `capacity` must exceed `MAX_PACKAGE_SIZE`.
     explicit PackageFramer(std::size_t capacity)
         : buffer_(std::make_unique_for_overwrite<char[]>(capacity)), capacity_(capacity) {}
+    ~PackageFramer() { explicit_bzero(buffer_.get(), capacity_); }  // an answer can repeat a password
 
     /// Where the next bytes go; never empty once `next` returned null. Ends the life of the packages handed out.
     std::span<char> room() {

@@ -7,6 +7,7 @@ namespace KeloBase {
 UserApiSession::UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile,
                                Events events)
     : FrontSession(reactor, std::move(front), encrypt, events), profile_(profile) {
+    dialog_flow_.wipe_when_freed();  // the answer to a new password repeats it
     get_channel()->wake_after_send(events.reactor);
 }
 
