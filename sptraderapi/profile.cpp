@@ -33,7 +33,7 @@ void order_trade_report(KeloBase::Trader& trader, KeloBase::TradeLeg& leg, KeloB
         CKELOVazuSPOrderField order;
         take_order(order, record);
         call<&Spi::OnRtnOrder>(trader, &order);
-        stamp_status(leg, record);
+        stamp_status(leg, record)();
         if (record.LastTradeID[0] == '\0') return;
 
         CKELOVazuSPTradeField trade;

@@ -11,6 +11,7 @@
 // Leaves are taken by position, and a package that lacks one is ignored. Without a callback object only the callback is
 // left out.
 
+#include <array>
 #include <bit>
 
 #include "base/text.h"
@@ -22,16 +23,20 @@
 
 namespace KeloBase::routes {
 
-// ---- What may follow a callback
+// ---- What may follow a callback. Prepared before it, since the customer may write into the record.
 
-inline constexpr auto nothing = [](TradeLeg&, const auto&) {};
+inline constexpr auto nothing = [](TradeLeg&, const auto&) { return [] {}; };
 
 inline constexpr auto stamp_answer = [](TradeLeg& leg, const auto& order) {
-    leg.session.set_rsp_point(order.ExchangeID, text_of(order.OrderSysID));
+    return [&leg, exchange_id = order.ExchangeID, id = std::to_array(order.OrderSysID)] {
+        leg.session.set_rsp_point(exchange_id, id.data());
+    };
 };
 
 inline constexpr auto stamp_status = [](TradeLeg& leg, const auto& order) {
-    leg.session.set_status_point(order.OrderStatus, text_of(order.OrderSysID));
+    return [&leg, status = order.OrderStatus, id = std::to_array(order.OrderSysID)] {
+        leg.session.set_status_point(status, id.data());
+    };
 };
 
 // ---- Routes
@@ -56,8 +61,9 @@ void with_answer(VazuNode::Header* root, Handle handle) {
 template <auto Callback, auto After = nothing>
 void report(Trader& trader, TradeLeg& leg, VazuNode::Header* root) {
     with_record<RecordOf<Callback>>(root, [&](auto& record) {
+        const auto after = After(leg, record);
         call<Callback>(trader, &record);
-        After(leg, record);
+        after();
     });
 }
 
@@ -65,8 +71,9 @@ void report(Trader& trader, TradeLeg& leg, VazuNode::Header* root) {
 template <auto Callback, auto After = nothing>
 void answer(Trader& trader, TradeLeg& leg, VazuNode::Header* root) {
     with_answer<Callback>(root, [&](auto& record, auto& info) {
+        const auto after = After(leg, record);
         call<Callback>(trader, &record, &info, get_request_id(record));
-        After(leg, record);
+        after();
     });
 }
 
