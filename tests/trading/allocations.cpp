@@ -32,6 +32,8 @@ struct Program : Spi {
 
     void OnRspUserLogin(FIELD(RspUserLogin) *, FIELD(RspInfo) *, int) override { ++logins; }
 
+    void OnRspUserPasswordUpdate(FIELD(UserPasswordUpdate) *, FIELD(RspInfo) *, int) override { ++new_passwords; }
+
     void OnRspQryOrder(FIELD(Order) * row, FIELD(RspInfo) *, int, bool is_last) override {
         if (row && row->OrderRef == rows) ++rows;
         ended = is_last;
@@ -45,6 +47,7 @@ struct Program : Spi {
 
     Api* const api;
     std::atomic<int> logins = 0;
+    std::atomic<int> new_passwords = 0;
     std::atomic<int> rows = 0;
     std::atomic<bool> ended = false;
 };
@@ -167,6 +170,12 @@ TEST(Allocations, ReleaseLeavesNoPasswordOnTheHeap) {
         std::strcpy(login.Password, PASSWORD);
         ASSERT_EQ(program->api->ReqUserLogin(&login, 2), 0);
         ASSERT_TRUE(front.wait_requests("ReqUserLogin", 2));
+
+        // The answer to this one repeats it.
+        FIELD(UserPasswordUpdate) update{};
+        std::strcpy(update.NewPassword, PASSWORD);
+        ASSERT_EQ(program->api->ReqUserPasswordUpdate(&update, 2), 0);
+        ASSERT_TRUE(eventually([&] { return program->new_passwords > 0; }));
 
         const front::Package sent = front.requests("ReqUserLogin").at(1);
         const front::Bytes clear = front::package(sent.flow, sent.number, sent.body);

@@ -7,6 +7,7 @@
 
 using namespace library;
 
+/// Writes into every record when it has noted it, as a customer may.
 class Customer::Listener final : public Spi {
 public:
     explicit Listener(Customer& customer) : customer_(customer) {}
@@ -39,10 +40,11 @@ public:
     EACH_QUERY(QUERY)
 
 private:
-    [[gnu::noinline]] void hear(std::string_view name, const void* record, std::size_t size,
+    [[gnu::noinline]] void hear(std::string_view name, void* record, std::size_t size,
                                 const FIELD(RspInfo) * info = nullptr, int request_id = 0, bool is_last = false) {
         customer_.hear({name, record ? front::Bytes(static_cast<const char*>(record), size) : "",
                         info ? info->ErrorID : 0, info ? info->ErrorMsg : "", request_id, is_last});
+        if (record) std::memset(record, 0, size);
     }
 
     Customer& customer_;

@@ -267,9 +267,9 @@ TEST(Resume, TheFlowPathIsADirectoryOrElseTheCurrentOne) {
         fs::create_directory("flows");
         Front front;
         Customer customer({.flow_path = given});
+        fs::current_path(home);  // a program may move on
         EXPECT_TRUE(customer.log_in(front));
-        EXPECT_TRUE(fs::exists(used + "/private.flow")) << given;
-        fs::current_path(home);
+        EXPECT_TRUE(fs::exists(folder.path() + '/' + used + "/private.flow")) << given;
     }
 }
 

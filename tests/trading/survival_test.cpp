@@ -504,6 +504,24 @@ TEST(Release, AtAnyMomentOfTheStartLeavesNoThreadAndNoDescriptor) {
     EXPECT_TRUE(eventually([&] { return descriptor_count() == descriptors; }));
 }
 
+TEST(Release, TellsOfNoLossWhoseReturnsItCutsOff) {
+    Front front;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(front));
+    customer.on_call([&](const Call&) {
+        const std::size_t heard = customer.count("OnRtnOrder");
+        ASSERT_TRUE(heard != 1 || eventually([&] { return customer.send_order(1) == -1; })) << "no loss";
+        if (heard >= 150) std::this_thread::sleep_for(50ms);  // these come with the news of the loss, ahead of it
+    });
+    push_orders(front, 1, 300);
+    ASSERT_TRUE(customer.wait("OnRtnOrder") && eventually([&] { return front.tcp().unsent() == 0; }));
+    front.tcp().cut();
+    ASSERT_TRUE(customer.wait("OnRtnOrder", 150));
+    customer.release();
+    EXPECT_LT(customer.count("OnRtnOrder"), 300u);
+    EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
+}
+
 TEST(Release, SendsWhatWasAcceptedJustBefore) {
     Front front;
     front.on("ReqOrderInsert", [](const Package&) {});
