@@ -55,8 +55,8 @@ public:
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
-    /// were not yet sent are dropped and never sent later; of an order without an answer, the private flow or a query
-    /// tells after the next login. The library connects again by itself, once a second.
+    /// had not reached the front are dropped and never sent later; of an order without an answer, the private flow or a
+    /// query tells after the next login. The library connects again by itself, once a second.
     ///   -4 receive error      -5 send error      -12 nothing received for 10 to 20 s       -15 closed by the front
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
     virtual void OnFrontDisconnected(int /*reason*/) {}
@@ -268,7 +268,8 @@ public:
     virtual ~CKELOVazuTraderSpi() {}
 };
 
-/// What you can do, from any thread; but in a forked child the object is of no use, not even to Release.
+/// What you can do, from any thread. A forked child must call none of it, not even Release: a call can hang there, and
+/// a request reaches nobody, whatever it returns.
 ///
 /// A request copies its structure, waits for no network, never throws and is no cancellation point:
 ///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
@@ -279,10 +280,11 @@ public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    current one. Use one directory for each account and library. After a restart, an object that
-    ///                    could not open its file, or shared it, hears the whole day again. Where the file system has
-    ///                    no locks, or no extended attributes to tell whose file it is, one that shared it can skip
-    ///                    returns. The public flow's file names no account, so sharing can skip its messages anywhere.
+    ///                    one that is current now. Use one directory for each account and library. After a restart, an
+    ///                    object that could not open its file, or shared it, hears the whole day again. Where the file
+    ///                    system has no locks, or no extended attributes to tell whose file it is, one that shared it
+    ///                    can skip returns. The public flow's file names no account, so sharing can skip its messages
+    ///                    anywhere.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -314,13 +316,17 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. Only an answer proves that a request has arrived: wait for those that matter first.
-    /// Never from a callback, and not while other threads still call (Join may wait).
+    /// back within a second. What has not arrived by then is dropped. Only an answer proves that a request has arrived:
+    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
     /// Mistakes are silent: with a host name in place of a dotted address, without the "//" or at a closed port, it
     /// tries again every second, with no callback and no output. Wait for OnFrontConnected with a limit.
+    ///
+    /// It takes three threads and about ten descriptors; where these run short, no callback ever comes. The threads may
+    /// run where the caller may: pin your own thread to a core afterwards. They block signals, which go to your
+    /// program's other threads, and a thread or program that you start from a callback inherits that.
     virtual void Init() = 0;
 
     /// Waits until another thread has called Release, and returns 0; before Init, at once.
@@ -334,14 +340,16 @@ public:
     virtual void RegisterNameServer(char* addresses) = 0;
     virtual void RegisterNezoUserInfo(CKELOVazuNezoUserInfoField* identity) = 0;
 
-    /// Null silences the callbacks; what comes meanwhile counts as heard.
+    /// Null silences the callbacks; what comes meanwhile counts as heard. Another object takes over from the next
+    /// callback on. One may still be running in the first: keep that until Release has returned.
     virtual void RegisterSpi(CKELOVazuTraderSpi* spi) = 0;
 
     /// Before the login. The private flow has your orders, trades and transfers, the public one the markets' status.
     virtual void SubscribePrivateTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
     virtual void SubscribePublicTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
 
-    /// Needs no login. While the connection is down it is kept, and sent on the next one.
+    /// This and ReqUserLogin need no login. While the connection is down they are kept, and sent on the next one; but
+    /// they return -1 until Init has a front to connect to, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and

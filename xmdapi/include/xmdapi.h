@@ -139,10 +139,13 @@ public:
     /// The whole derived snapshot of a security, put together like that of OnRtnMarketData.
     virtual void OnRtnRapidMarketData(CKELOVazuRapidMarketDataField*) {}
 
+    /// The library never deletes your object; keep it until Release has returned.
     virtual ~CKELOVazuXMdSpi() {}
 };
 
-/// What you call, from any thread. Requests copy what they are given and never wait for the network. They return
+/// What you call, from any thread; but nothing of it in a forked child, where even Release can hang.
+///
+/// Requests copy what they are given and never wait for the network. They return
 ///    0  taken
 ///   -1  not logged in, no such request in this mode, a null structure or list, or no memory: nothing was done
 ///   -2, -3  see SubscribeRapidMarketData
@@ -170,6 +173,10 @@ public:
     /// `cores` is null or a list like "3,5,7". In multicast mode it binds, in this order, the callback thread, the
     /// derive group's thread if there is one, and the level-1 group's thread, and prints a line for each. An entry that
     /// is no number means core 0. TCP mode binds nothing.
+    ///
+    /// It takes two to four threads and about ten descriptors; where these run short, no callback ever comes. Threads
+    /// that are not bound may run where the caller may: pin your own thread to a core afterwards. They block signals,
+    /// which go to your program's other threads, and a thread or program that you start from a callback inherits that.
     virtual void Init(const char* cores) = 0;
 
     /// Waits until another thread has called Release, and returns 0; while Init has started nothing, at once.
@@ -190,8 +197,7 @@ public:
     /// address       Written udp://group:port.
     /// interface_ip  The dotted address of the local interface on which the group arrives. Without one that the host
     ///               has, the library tries its interfaces in turn, some seven seconds each, and goes on to the next
-    ///               after every silence. It knows only the interfaces that were there at Init. What anybody on
-    ///               this host has joined on another interface, with the same group and port, is heard as well.
+    ///               after every silence. It knows only the interfaces that were there at Init.
     /// source_ip     Unless empty: only datagrams from this address, sent from the group's own port, are heard.
     ///
     /// When no OnFrontConnected comes, no datagram arrives: check the interface, the source and its port, the firewall
@@ -211,7 +217,8 @@ public:
     /// Before Init, for derive mode '2': the derive group, as in RegisterMulticast. You are not told of its silence.
     virtual void RegisterDeriveMulticast(char* address, char* interface_ip, char* source_ip) = 0;
 
-    /// Null silences the callbacks; what comes meanwhile counts as heard.
+    /// Null silences the callbacks; what comes meanwhile counts as heard. Another object takes over from the next
+    /// callback on. One may still be running in the first: keep that until Release has returned.
     virtual void RegisterSpi(CKELOVazuXMdSpi* spi) = 0;
 
     /// These three need no login. In TCP mode, while the connection is down, they are kept and sent on the next one;
@@ -221,7 +228,8 @@ public:
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, and fills in InnerIPAddress,
     /// MacAddress, AuthMode and Lang where you leave them empty; the two addresses may stay so while the connection is
     /// down. The password travels unprotected.
-    /// This and ReqGetConnectionInfo may print lines like "eth0: Success" on standard error: they mean no harm.
+    /// This and ReqGetConnectionInfo may print lines like "eth0: Success" or "lo: Invalid argument" on standard error.
+    /// Whatever they say, they mean no harm.
     /// In multicast mode nothing is checked or sent; login and logout return -1 while the group is silent.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
 
