@@ -74,7 +74,7 @@ TEST(Server, ServesFlowsFromTheNumberAskedForAndCutsAtTheByte) {
     }
 }
 
-TEST(Server, HoldsBackWhileMutedOrDelayed) {
+TEST(Server, HoldsBackWhileMuted) {
     Server server;
     server.heartbeats(false);
     server.record(false);
@@ -92,12 +92,6 @@ TEST(Server, HoldsBackWhileMutedOrDelayed) {
     EXPECT_EQ(server.unsent(), expected.size());
     server.mute(false);
     EXPECT_TRUE(client.read(expected.size()) == expected);
-
-    const auto start = std::chrono::steady_clock::now();
-    server.delay(30ms);
-    server.send("late");
-    EXPECT_EQ(client.read(4), "late");
-    EXPECT_GE(std::chrono::steady_clock::now() - start, 30ms);
 }
 
 TEST(Server, Doors) {

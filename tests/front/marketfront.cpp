@@ -23,10 +23,6 @@ MarketFront::MarketFront(Pace pace)
     server_.on_package([this](const Package& package) { handle(package); });
 }
 
-void MarketFront::set_login(Values values) {
-    server_.together([&] { login_.set(values); });
-}
-
 void MarketFront::set_error(View request, Error error) {
     server_.together([&] { handlings_[id_of(request)].error = std::move(error); });
 }

@@ -30,9 +30,6 @@ public:
 
     // How it answers.
 
-    /// Members of later login answers. At first: "TradingDay" 20250102, "FrontID" 1, "SessionID" 100, "UserID" reader.
-    void set_login(Values values);
-
     /// Refuses every such request from now on, until the id is 0 again.
     void set_error(View request, Error error);
 

@@ -22,17 +22,12 @@ void QueryPort::set_rows(int query_id, std::vector<Bytes> rows) {
     server_.together([&] { rows_[query_id] = std::move(rows); });
 }
 
-void QueryPort::set_error(int query_id, int error_id) {
-    server_.together([&] { errors_[query_id] = error_id; });
-}
-
 void QueryPort::on_query(Script script) {
     server_.together([&] { on_query_ = std::move(script); });
 }
 
 void QueryPort::answer(const Query& query) {
     server_.together([&] {
-        if (errors_[query.id] != 0) return send_error(query, errors_[query.id]);
         for (const Bytes& row : rows_[query.id]) send_row(query, row);
         send_end(query);
     });

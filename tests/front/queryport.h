@@ -29,12 +29,11 @@ public:
     Server& tcp() { return server_; }
 
     void set_rows(int query_id, std::vector<Bytes> rows);
-    void set_error(int query_id, int error_id);  ///< 0: rows again.
 
     /// Takes the place of answer() for every query; an empty script gives it back.
     void on_query(Script script);
 
-    /// The error that was set, or the rows and the end.
+    /// The rows and the end.
     void answer(const Query& query);
 
     void send_row(const Query& query, View row);
@@ -58,7 +57,6 @@ private:
     const Layout& answer_header_;
     Script on_query_;
     std::map<int, std::vector<Bytes>> rows_;
-    std::map<int, int> errors_;
     std::map<int, bool> logged_in_;  // by connection
     std::vector<Record> logins_;
     std::vector<Query> queries_;

@@ -22,11 +22,6 @@ struct Server::Connection {
     // A connection that was cut is read to its end: closing it with bytes unread would reset it.
     enum State { OPEN, CUT, GONE };
 
-    struct Piece {
-        Bytes bytes;
-        Time due;
-    };
-
     Socket socket;
     int number = 0;
     State state = OPEN;
@@ -34,7 +29,7 @@ struct Server::Connection {
     std::map<int, std::uint32_t> subscriptions;
     Bytes incomplete;
 
-    std::deque<Piece> output;
+    std::deque<Bytes> output;
     std::size_t written = 0;  // of the first piece
     std::size_t unsent = 0;
     std::size_t until_cut = ENDLESS;
@@ -159,7 +154,6 @@ void Server::ask_on_accept(bool on) { set(ask_on_accept_, on); }
 void Server::heartbeats(bool on) { set(heartbeats_, on); }
 void Server::serve_flows(bool on) { set(serve_flows_, on); }
 void Server::scramble(bool on) { set(scramble_, on); }
-void Server::delay(Duration time) { set(delay_, time); }
 void Server::mute(bool on) { set(mute_, on); }
 void Server::deafen(bool on) { set(deaf_, on); }
 void Server::record(bool on) { set(record_, on); }
@@ -316,11 +310,9 @@ void Server::queue_package(Connection& connection, View package) {
 
 void Server::queue(Connection& connection, View bytes) {
     if (connection.state != Connection::OPEN || bytes.empty()) return;
-    const Time due = delay_ == Duration::zero() ? Time() : steady_clock::now() + delay_;
     auto& output = connection.output;
-    if (connection.unsent == 0 && !output.empty()) output.back().due = due;
-    if (output.empty() || output.back().due != due || output.back().bytes.size() >= CHUNK) output.push_back({{}, due});
-    output.back().bytes.append(bytes);
+    if (output.empty() || output.back().size() >= CHUNK) output.emplace_back();
+    output.back().append(bytes);
     connection.unsent += bytes.size();
 }
 
@@ -352,14 +344,14 @@ void Server::write(Connection& connection) {
     for (int round = 0; connection.state == Connection::OPEN; ++round) {
         if (connection.until_cut == 0) return end(connection);
         if (connection.unsent == 0 || mute_) return;
-        Connection::Piece& piece = connection.output.front();
-        if (must_wait(connection, std::max(piece.due, connection.paused_until))) return;
+        Bytes& piece = connection.output.front();
+        if (must_wait(connection)) return;
 
         const std::size_t size =
-            std::min({piece.bytes.size() - connection.written, connection.until_cut, split_ ? split_ : ENDLESS});
+            std::min({piece.size() - connection.written, connection.until_cut, split_ ? split_ : ENDLESS});
         const int with_the_end = size == connection.until_cut ? MSG_MORE : 0;
         const ssize_t result =
-            ::send(connection.socket.fd(), piece.bytes.data() + connection.written, size, MSG_NOSIGNAL | with_the_end);
+            ::send(connection.socket.fd(), piece.data() + connection.written, size, MSG_NOSIGNAL | with_the_end);
         if (result < 0) {
             connection.wants_room = errno == EAGAIN || errno == EINTR;
             if (!connection.wants_room) connection.state = Connection::GONE;
@@ -371,9 +363,9 @@ void Server::write(Connection& connection) {
         connection.unsent -= sent;
         if (connection.until_cut != ENDLESS) connection.until_cut -= sent;
         if (split_) connection.paused_until = steady_clock::now() + pause_;
-        if (connection.written == piece.bytes.size()) {
+        if (connection.written == piece.size()) {
             connection.written = 0;
-            piece.bytes.clear();
+            piece.clear();
             if (connection.output.size() > 1) connection.output.pop_front();
         }
         if (round == 16 && connection.until_cut == ENDLESS) {
@@ -384,7 +376,8 @@ void Server::write(Connection& connection) {
 }
 
 // The timer has nothing to do: every turn of the loop ends in flush().
-bool Server::must_wait(Connection& connection, Time until) {
+bool Server::must_wait(Connection& connection) {
+    const Time until = connection.paused_until;
     if (until == Time()) return false;
     const auto left = std::chrono::ceil<Duration>(until - steady_clock::now());
     if (left <= Duration::zero()) return false;

@@ -96,9 +96,8 @@ public:
     void heartbeats(bool on);   ///< Switch them off before you send() a package in parts.
     void serve_flows(bool on);  ///< Off: subscribe requests are recorded, but not followed.
     void scramble(bool on);
-    void delay(Duration time);  ///< Whatever is sent from now on waits so long.
-    void mute(bool on);         ///< Not a byte leaves; all but heartbeats is held back until it is switched off.
-    void deafen(bool on);       ///< Reads nothing, so that the client's socket fills up.
+    void mute(bool on);    ///< Not a byte leaves; all but heartbeats is held back until it is switched off.
+    void deafen(bool on);  ///< Reads nothing, so that the client's socket fills up.
 
     /// Writes `bytes` at a time, with a pause in between; 0 ends that.
     void split(std::size_t bytes, Duration pause = std::chrono::milliseconds(1));
@@ -145,7 +144,7 @@ private:
     void queue(Connection& connection, View bytes);
     void queue_package(Connection& connection, View package);
     void write(Connection& connection);
-    bool must_wait(Connection& connection, Time until);
+    bool must_wait(Connection& connection);
     void end(Connection& connection);
     void beat();
     Connection* current() const;
@@ -171,7 +170,7 @@ private:
     Door door_ = Door::REFUSE;
     bool ask_on_accept_ = true, heartbeats_ = true, serve_flows_ = true, record_ = true;
     bool scramble_ = false, mute_ = false, deaf_ = false;
-    Duration delay_{}, pause_{};
+    Duration pause_{};
     std::size_t split_ = 0;
 
     int accepted_ = 0;

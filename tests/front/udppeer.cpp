@@ -63,11 +63,6 @@ void UdpPeer::publish(int flow, View body) {
     find_flow(flow).append(body, true);
 }
 
-void UdpPeer::repeat(int flow, std::uint32_t number) {
-    const Guard guard(*loop_);
-    send(find_flow(flow).at(number));
-}
-
 void UdpPeer::ask() {
     const Guard guard(*loop_);
     send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, counts_[DIALOG], OWN_SUBSCRIBER_ID}.bytes());

@@ -48,7 +48,6 @@ public:
     void on_package(Script script);
 
     void publish(int flow, View body);
-    void repeat(int flow, std::uint32_t number);
     void ask();                ///< For the client's dialog flow, now.
     void send(View datagram);  ///< Anything: package(), heartbeat(), UdpControl::bytes(), junk().
 
