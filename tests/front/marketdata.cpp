@@ -1,6 +1,8 @@
 #include "front/marketdata.h"
 
+#include <deque>
 #include <map>
+#include <string>
 
 namespace front {
 
@@ -17,80 +19,27 @@ const Dialect& market_data() {
             {"RspUserLogin", 0x1003, ANSWER, "RspUserLogin"},
             {"ReqUserLogout", 0x1004, REQUEST, "UserLogout"},
             {"RspUserLogout", 0x1005, ANSWER, "UserLogout"},
-            {"ReqSubMarketData", 0x3000, REQUEST, "SpecificSecurity"},
-            {"RspSubMarketData", 0x3001, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubMarketData", 0x3002, REQUEST, "SpecificSecurity"},
-            {"RspUnSubMarketData", 0x3003, ANSWER, "SpecificSecurity"},
-            {"RtnMarketData", 0x3004, NOTICE, "MarketData"},
-            {"ReqSubPHMarketData", 0x3005, REQUEST, "SpecificSecurity"},
-            {"RspSubPHMarketData", 0x3006, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubPHMarketData", 0x3007, REQUEST, "SpecificSecurity"},
-            {"RspUnSubPHMarketData", 0x3008, ANSWER, "SpecificSecurity"},
-            {"RtnPHMarketData", 0x3009, NOTICE, "PHMarketData"},
-            {"ReqSubSpecialMarketData", 0x300a, REQUEST, "SpecificSecurity"},
-            {"RspSubSpecialMarketData", 0x300b, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSpecialMarketData", 0x300c, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSpecialMarketData", 0x300d, ANSWER, "SpecificSecurity"},
-            {"RtnSpecialMarketData", 0x300e, NOTICE, "SpecialMarketData"},
             {"ReqInquiryMarketDataMirror", 0x300f, REQUEST, "InquiryMarketData"},
             {"RspInquiryMarketDataMirror", 0x3010, ANSWER, "MarketData"},
             {"ReqInquiryPHMarketDataMirror", 0x3011, REQUEST, "InquiryMarketData"},
             {"RspInquiryPHMarketDataMirror", 0x3012, ANSWER, "PHMarketData"},
             {"ReqInquirySpecialMarketDataMirror", 0x3013, REQUEST, "InquiryMarketData"},
             {"RspInquirySpecialMarketDataMirror", 0x3014, ANSWER, "SpecialMarketData"},
-            {"ReqSubSimplifyMarketData", 0x6000, REQUEST, "SpecificSecurity"},
-            {"RspSubSimplifyMarketData", 0x6001, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSimplifyMarketData", 0x6002, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSimplifyMarketData", 0x6003, ANSWER, "SpecificSecurity"},
-            {"RtnSimplifyMarketData", 0x6004, NOTICE, "SimplifyMarketData"},
-            {"ReqSubSecurityStatus", 0x6005, REQUEST, "SpecificSecurity"},
-            {"RspSubSecurityStatus", 0x6006, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSecurityStatus", 0x6007, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSecurityStatus", 0x6008, ANSWER, "SpecificSecurity"},
-            {"RtnSecurityStatus", 0x6009, NOTICE, "SecurityStatus"},
-            {"ReqSubMarketStatus", 0x600a, REQUEST, "SpecificMarket"},
-            {"RspSubMarketStatus", 0x600b, ANSWER, "SpecificMarket"},
-            {"ReqUnSubMarketStatus", 0x600c, REQUEST, "SpecificMarket"},
-            {"RspUnSubMarketStatus", 0x600d, ANSWER, "SpecificMarket"},
-            {"RtnMarketStatus", 0x600e, NOTICE, "MarketStatus"},
-            {"ReqSubImcParams", 0x600f, REQUEST, "SpecificMarket"},
-            {"RspSubImcParams", 0x6010, ANSWER, "SpecificMarket"},
-            {"ReqUnSubImcParams", 0x6011, REQUEST, "SpecificMarket"},
-            {"RspUnSubImcParams", 0x6012, ANSWER, "SpecificMarket"},
-            {"RtnImcParams", 0x6013, NOTICE, "ImcParams"},
-            {"ReqSubIOPV", 0x6014, REQUEST, "SpecificSecurity"},
-            {"RspSubIOPV", 0x6015, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubIOPV", 0x6016, REQUEST, "SpecificSecurity"},
-            {"RspUnSubIOPV", 0x6017, ANSWER, "SpecificSecurity"},
-            {"RtnIOPV", 0x6018, NOTICE, "IOPV"},
-            {"ReqSubSPMarketData", 0x8000, REQUEST, "SpecificSecurity"},
-            {"RspSubSPMarketData", 0x8001, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSPMarketData", 0x8002, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSPMarketData", 0x8003, ANSWER, "SpecificSecurity"},
-            {"RtnSPMarketData", 0x8004, NOTICE, "MarketData"},
-            {"ReqSubSPSimplifyMarketData", 0x8005, REQUEST, "SpecificSecurity"},
-            {"RspSubSPSimplifyMarketData", 0x8006, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSPSimplifyMarketData", 0x8007, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSPSimplifyMarketData", 0x8008, ANSWER, "SpecificSecurity"},
-            {"RtnSPSimplifyMarketData", 0x8009, NOTICE, "SimplifyMarketData"},
-            {"ReqSubSPSecurityStatus", 0x800a, REQUEST, "SpecificSecurity"},
-            {"RspSubSPSecurityStatus", 0x800b, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubSPSecurityStatus", 0x800c, REQUEST, "SpecificSecurity"},
-            {"RspUnSubSPSecurityStatus", 0x800d, ANSWER, "SpecificSecurity"},
-            {"RtnSPSecurityStatus", 0x800e, NOTICE, "SecurityStatus"},
-            {"ReqSubSPMarketStatus", 0x800f, REQUEST, "SpecificMarket"},
-            {"RspSubSPMarketStatus", 0x8010, ANSWER, "SpecificMarket"},
-            {"ReqUnSubSPMarketStatus", 0x8011, REQUEST, "SpecificMarket"},
-            {"RspUnSubSPMarketStatus", 0x8012, ANSWER, "SpecificMarket"},
-            {"RtnSPMarketStatus", 0x8013, NOTICE, "MarketStatus"},
             {"ReqInquirySPMarketDataMirror", 0x8014, REQUEST, "InquiryMarketData"},
             {"RspInquirySPMarketDataMirror", 0x8015, ANSWER, "MarketData"},
-            {"ReqSubRapidMarketData", 0xa000, REQUEST, "SpecificSecurity"},
-            {"RspSubRapidMarketData", 0xa001, ANSWER, "SpecificSecurity"},
-            {"ReqUnSubRapidMarketData", 0xa002, REQUEST, "SpecificSecurity"},
-            {"RspUnSubRapidMarketData", 0xa003, ANSWER, "SpecificSecurity"},
-            {"RtnRapidMarketData", 0xa004, NOTICE, "RapidMarketData"},
         };
+        static std::deque<std::string> names;  // which the messages only view
+        for (const MarketKind& kind : market_kinds()) {
+            const View asked = kind.by_market ? "SpecificMarket" : "SpecificSecurity";
+            const Message five[] = {{"ReqSub", 0, REQUEST, asked}, {"RspSub", 1, ANSWER, asked},
+                                    {"ReqUnSub", 2, REQUEST, asked}, {"RspUnSub", 3, ANSWER, asked},
+                                    {"Rtn", 4, NOTICE, kind.record}};
+            for (Message message : five) {
+                message.name = names.emplace_back(message.name).append(kind.name);
+                message.id += kind.base;
+                made.messages.push_back(message);
+            }
+        }
         made.layouts = {
             {"RspInfo", 0x1000, 88, {{"ErrorID", 0, 4}, {"ErrorMsg", 4, 81}}},
             {"ConnectionInfo", 0x1001, 68, {{"RequestID", 0, 4}, {"InnerIPAddress", 4, 16}, {"InnerPort", 20, 4},
