@@ -4,20 +4,20 @@
 
 #include <cstddef>
 
-constexpr std::size_t LOGIN_SLOT = 9, FIRST_QUERY_SLOT = 33, METHOD_SLOTS = 74, CALLBACK_SLOTS = 97;
+constexpr std::size_t LOGIN_SLOT = 9;
 
-/// The methods up to the login, in the order of their slots.
-#define EACH_FIRST_METHOD(METHOD) \
-    METHOD(Release)               \
-    METHOD(Init)                  \
-    METHOD(Join)                  \
-    METHOD(RegisterFront)         \
-    METHOD(RegisterNameServer)    \
-    METHOD(RegisterSpi)           \
-    METHOD(SubscribePrivateTopic) \
-    METHOD(SubscribePublicTopic)  \
-    METHOD(ReqGetConnectionInfo)  \
-    METHOD(ReqUserLogin)
+/// The methods up to the login: slot, name.
+#define EACH_FIRST_METHOD(METHOD)    \
+    METHOD(0, Release)               \
+    METHOD(1, Init)                  \
+    METHOD(2, Join)                  \
+    METHOD(3, RegisterFront)         \
+    METHOD(4, RegisterNameServer)    \
+    METHOD(5, RegisterSpi)           \
+    METHOD(6, SubscribePrivateTopic) \
+    METHOD(7, SubscribePublicTopic)  \
+    METHOD(8, ReqGetConnectionInfo)  \
+    METHOD(LOGIN_SLOT, ReqUserLogin)
 
 /// The requests that need the login: slot, name without "Req", structure.
 #define EACH_REQUEST(REQUEST)                                                          \
@@ -101,46 +101,46 @@ constexpr std::size_t LOGIN_SLOT = 9, FIRST_QUERY_SLOT = 33, METHOD_SLOTS = 74, 
     RETURN(54, RtnMarketStatus, MarketStatus)                                            \
     RETURN(55, RtnTradingNotice, TradingNotice)
 
-/// The queries in the order of their slots: the methods from 33 on, the callbacks from 56 on.
-#define EACH_QUERY(QUERY)                   \
-    QUERY(Exchange)                         \
-    QUERY(MarketData)                       \
-    QUERY(Security)                         \
-    QUERY(BUProxy)                          \
-    QUERY(User)                             \
-    QUERY(Investor)                         \
-    QUERY(ShareholderAccount)               \
-    QUERY(TradingAccount)                   \
-    QUERY(Order)                            \
-    QUERY(Trade)                            \
-    QUERY(Position)                         \
-    QUERY(TradingFee)                       \
-    QUERY(InvestorTradingFee)               \
-    QUERY(InvestorMarginFee)                \
-    QUERY(OrderFundDetail)                  \
-    QUERY(FundTransferDetail)               \
-    QUERY(PositionTransferDetail)           \
-    QUERY(OrderAction)                      \
-    QUERY(StockPosition)                    \
-    QUERY(Lock)                             \
-    QUERY(Exercise)                         \
-    QUERY(LockPosition)                     \
-    QUERY(ExerciseAction)                   \
-    QUERY(LockAction)                       \
-    QUERY(StockPositionTransferDetail)      \
-    QUERY(TradingNotice)                    \
-    QUERY(StockDisposal)                    \
-    QUERY(StockDisposalAction)              \
-    QUERY(CondOrder)                        \
-    QUERY(CondOrderAction)                  \
-    QUERY(InvestorLimitPosition)            \
-    QUERY(InvestorLimitAmount)              \
-    QUERY(CombOrderAction)                  \
-    QUERY(CombOrder)                        \
-    QUERY(CombPosition)                     \
-    QUERY(CombPosDetail)                    \
-    QUERY(ExerciseAppointment)              \
-    QUERY(InsufficientCoveredStockPosition) \
-    QUERY(CombSecurity)                     \
-    QUERY(CombExercise)                     \
-    QUERY(CombExerciseAction)
+/// The queries: slot of the method, slot of the callback, name.
+#define EACH_QUERY(QUERY)                           \
+    QUERY(33, 56, Exchange)                         \
+    QUERY(34, 57, MarketData)                       \
+    QUERY(35, 58, Security)                         \
+    QUERY(36, 59, BUProxy)                          \
+    QUERY(37, 60, User)                             \
+    QUERY(38, 61, Investor)                         \
+    QUERY(39, 62, ShareholderAccount)               \
+    QUERY(40, 63, TradingAccount)                   \
+    QUERY(41, 64, Order)                            \
+    QUERY(42, 65, Trade)                            \
+    QUERY(43, 66, Position)                         \
+    QUERY(44, 67, TradingFee)                       \
+    QUERY(45, 68, InvestorTradingFee)               \
+    QUERY(46, 69, InvestorMarginFee)                \
+    QUERY(47, 70, OrderFundDetail)                  \
+    QUERY(48, 71, FundTransferDetail)               \
+    QUERY(49, 72, PositionTransferDetail)           \
+    QUERY(50, 73, OrderAction)                      \
+    QUERY(51, 74, StockPosition)                    \
+    QUERY(52, 75, Lock)                             \
+    QUERY(53, 76, Exercise)                         \
+    QUERY(54, 77, LockPosition)                     \
+    QUERY(55, 78, ExerciseAction)                   \
+    QUERY(56, 79, LockAction)                       \
+    QUERY(57, 80, StockPositionTransferDetail)      \
+    QUERY(58, 81, TradingNotice)                    \
+    QUERY(59, 82, StockDisposal)                    \
+    QUERY(60, 83, StockDisposalAction)              \
+    QUERY(61, 84, CondOrder)                        \
+    QUERY(62, 85, CondOrderAction)                  \
+    QUERY(63, 86, InvestorLimitPosition)            \
+    QUERY(64, 87, InvestorLimitAmount)              \
+    QUERY(65, 88, CombOrderAction)                  \
+    QUERY(66, 89, CombOrder)                        \
+    QUERY(67, 90, CombPosition)                     \
+    QUERY(68, 91, CombPosDetail)                    \
+    QUERY(69, 92, ExerciseAppointment)              \
+    QUERY(70, 93, InsufficientCoveredStockPosition) \
+    QUERY(71, 94, CombSecurity)                     \
+    QUERY(72, 95, CombExercise)                     \
+    QUERY(73, 96, CombExerciseAction)

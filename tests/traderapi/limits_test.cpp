@@ -104,8 +104,8 @@ TEST_F(Requests, QueriesHaveOneWindowForAllKinds) {
     };
     const Numbers results = within_a_second([&] {
         set_limits({{"QueryCommFlux", 2}});
-        return Numbers{ask_orders(1), request(customer, FIRST_QUERY_SLOT, "1", 2),
-                       request(customer, FIRST_QUERY_SLOT + 1, zeros(33), 3)};
+        return Numbers{ask_orders(1), request(customer, slot_of(&Customer::Api::ReqQryExchange), "1", 2),
+                       request(customer, slot_of(&Customer::Api::ReqQrySecurity), zeros(33), 3)};
     });
     EXPECT_EQ(results, (Numbers{0, 0, -2}));
 

@@ -4,21 +4,21 @@
 
 #include <cstddef>
 
-constexpr std::size_t LOGIN_SLOT = 10, FIRST_QUERY_SLOT = 32, METHOD_SLOTS = 83, CALLBACK_SLOTS = 96;
+constexpr std::size_t LOGIN_SLOT = 10;
 
-/// The methods up to the login, in the order of their slots.
-#define EACH_FIRST_METHOD(METHOD) \
-    METHOD(Release)               \
-    METHOD(Init)                  \
-    METHOD(Join)                  \
-    METHOD(RegisterFront)         \
-    METHOD(RegisterNameServer)    \
-    METHOD(RegisterNezoUserInfo)  \
-    METHOD(RegisterSpi)           \
-    METHOD(SubscribePrivateTopic) \
-    METHOD(SubscribePublicTopic)  \
-    METHOD(ReqGetConnectionInfo)  \
-    METHOD(ReqUserLogin)
+/// The methods up to the login: slot, name.
+#define EACH_FIRST_METHOD(METHOD)    \
+    METHOD(0, Release)               \
+    METHOD(1, Init)                  \
+    METHOD(2, Join)                  \
+    METHOD(3, RegisterFront)         \
+    METHOD(4, RegisterNameServer)    \
+    METHOD(5, RegisterNezoUserInfo)  \
+    METHOD(6, RegisterSpi)           \
+    METHOD(7, SubscribePrivateTopic) \
+    METHOD(8, SubscribePublicTopic)  \
+    METHOD(9, ReqGetConnectionInfo)  \
+    METHOD(LOGIN_SLOT, ReqUserLogin)
 
 /// The requests that need the login: slot, name without "Req", structure.
 #define EACH_REQUEST(REQUEST)                                         \
@@ -89,56 +89,56 @@ constexpr std::size_t LOGIN_SLOT = 10, FIRST_QUERY_SLOT = 32, METHOD_SLOTS = 83,
     ANSWER(43, RspInputNodeFundAssignment, InputNodeFundAssignment)     \
     ANSWER(44, RspInquiryNodeFundAssignment, RspInquiryNodeFundAssignment)
 
-/// The queries in the order of their slots: the methods from 32 on, the callbacks from 45 on.
-#define EACH_QUERY(QUERY)                  \
-    QUERY(Exchange)                        \
-    QUERY(Security)                        \
-    QUERY(IPOInfo)                         \
-    QUERY(User)                            \
-    QUERY(Investor)                        \
-    QUERY(ShareholderAccount)              \
-    QUERY(RationalInfo)                    \
-    QUERY(Order)                           \
-    QUERY(OrderAction)                     \
-    QUERY(Trade)                           \
-    QUERY(TradingAccount)                  \
-    QUERY(Position)                        \
-    QUERY(TradingFee)                      \
-    QUERY(InvestorTradingFee)              \
-    QUERY(IPOQuota)                        \
-    QUERY(OrderFundDetail)                 \
-    QUERY(FundTransferDetail)              \
-    QUERY(PositionTransferDetail)          \
-    QUERY(PeripheryPositionTransferDetail) \
-    QUERY(PeripheryFundTransferDetail)     \
-    QUERY(BondConversionInfo)              \
-    QUERY(BondPutbackInfo)                 \
-    QUERY(InvestorCondOrderLimitParam)     \
-    QUERY(ConditionOrder)                  \
-    QUERY(CondOrderAction)                 \
-    QUERY(TradingNotice)                   \
-    QUERY(IPONumberResult)                 \
-    QUERY(IPOMatchNumberResult)            \
-    QUERY(ShareholderSpecPrivilege)        \
-    QUERY(Market)                          \
-    QUERY(ETFFile)                         \
-    QUERY(ETFBasket)                       \
-    QUERY(InvestorPositionLimit)           \
-    QUERY(ImcParams)                       \
-    QUERY(ImcExchangeRate)                 \
-    QUERY(HKPriceTickInfo)                 \
-    QUERY(LofFundInfo)                     \
-    QUERY(PledgePosition)                  \
-    QUERY(PledgeInfo)                      \
-    QUERY(SystemNodeInfo)                  \
-    QUERY(StandardBondPosition)            \
-    QUERY(PrematurityRepoOrder)            \
-    QUERY(NegoOrder)                       \
-    QUERY(NegoOrderAction)                 \
-    QUERY(NegoTrade)                       \
-    QUERY(NegotiationParam)                \
-    QUERY(PublicOfferedFundInfo)           \
-    QUERY(PublicOfferedFundTradeDetail)    \
-    QUERY(TenderInfo)                      \
-    QUERY(AdditionalOfferingInfo)          \
-    QUERY(AdditionalOfferingQuota)
+/// The queries: slot of the method, slot of the callback, name.
+#define EACH_QUERY(QUERY)                          \
+    QUERY(32, 45, Exchange)                        \
+    QUERY(33, 46, Security)                        \
+    QUERY(34, 47, IPOInfo)                         \
+    QUERY(35, 48, User)                            \
+    QUERY(36, 49, Investor)                        \
+    QUERY(37, 50, ShareholderAccount)              \
+    QUERY(38, 51, RationalInfo)                    \
+    QUERY(39, 52, Order)                           \
+    QUERY(40, 53, OrderAction)                     \
+    QUERY(41, 54, Trade)                           \
+    QUERY(42, 55, TradingAccount)                  \
+    QUERY(43, 56, Position)                        \
+    QUERY(44, 57, TradingFee)                      \
+    QUERY(45, 58, InvestorTradingFee)              \
+    QUERY(46, 59, IPOQuota)                        \
+    QUERY(47, 60, OrderFundDetail)                 \
+    QUERY(48, 61, FundTransferDetail)              \
+    QUERY(49, 62, PositionTransferDetail)          \
+    QUERY(50, 63, PeripheryPositionTransferDetail) \
+    QUERY(51, 64, PeripheryFundTransferDetail)     \
+    QUERY(52, 65, BondConversionInfo)              \
+    QUERY(53, 66, BondPutbackInfo)                 \
+    QUERY(54, 67, InvestorCondOrderLimitParam)     \
+    QUERY(55, 68, ConditionOrder)                  \
+    QUERY(56, 69, CondOrderAction)                 \
+    QUERY(57, 70, TradingNotice)                   \
+    QUERY(58, 71, IPONumberResult)                 \
+    QUERY(59, 72, IPOMatchNumberResult)            \
+    QUERY(60, 73, ShareholderSpecPrivilege)        \
+    QUERY(61, 74, Market)                          \
+    QUERY(62, 75, ETFFile)                         \
+    QUERY(63, 76, ETFBasket)                       \
+    QUERY(64, 77, InvestorPositionLimit)           \
+    QUERY(65, 78, ImcParams)                       \
+    QUERY(66, 79, ImcExchangeRate)                 \
+    QUERY(67, 80, HKPriceTickInfo)                 \
+    QUERY(68, 81, LofFundInfo)                     \
+    QUERY(69, 82, PledgePosition)                  \
+    QUERY(70, 83, PledgeInfo)                      \
+    QUERY(71, 84, SystemNodeInfo)                  \
+    QUERY(72, 85, StandardBondPosition)            \
+    QUERY(73, 86, PrematurityRepoOrder)            \
+    QUERY(74, 87, NegoOrder)                       \
+    QUERY(75, 88, NegoOrderAction)                 \
+    QUERY(76, 89, NegoTrade)                       \
+    QUERY(77, 90, NegotiationParam)                \
+    QUERY(78, 91, PublicOfferedFundInfo)           \
+    QUERY(79, 92, PublicOfferedFundTradeDetail)    \
+    QUERY(80, 93, TenderInfo)                      \
+    QUERY(81, 94, AdditionalOfferingInfo)          \
+    QUERY(82, 95, AdditionalOfferingQuota)

@@ -32,7 +32,7 @@ public:
     }
 #define RETURN(slot, Name, Record) \
     void On##Name(FIELD(Record) * record) override { hear("On" #Name, record, sizeof *record); }
-#define QUERY(Name)                                                                             \
+#define QUERY(method, slot, Name)                                                               \
     void OnRspQry##Name(FIELD(Name) * row, FIELD(RspInfo) * info, int id, bool last) override { \
         hear("OnRspQry" #Name, row, sizeof *row, info, id, last);                               \
     }

@@ -27,10 +27,6 @@ Bytes query_body(int query_id, int request_id, View filter) {
     return root(0xffee, leaf(0xff01, bytes_of(request_id) + bytes_of(query_id)) + leaf(query_id, filter));
 }
 
-std::size_t slot_of(const QueryFacts& query) {
-    return FIRST_QUERY_SLOT + static_cast<std::size_t>(&query - query_facts().data());
-}
-
 Bytes order_row() { return zeros(Shape(query_named("Order").row).size()); }
 
 /// What the customer is handed for a row.
@@ -62,11 +58,12 @@ protected:
 };
 
 TEST_F(Queries, EachSendsItsFilterAndBringsItsRowsMemberByMember) {
-    ASSERT_EQ(query_facts().size(), METHOD_SLOTS - FIRST_QUERY_SLOT);
     int id = 0x01020300;
-    for (const QueryFacts& query : query_facts()) {
-        SCOPED_TRACE(query.name);
-        const std::string callback = "OnRspQry" + std::string(query.name);
+#define QUERY(slot, callback, Name) {slot, #Name, "OnRspQry" #Name},
+    const std::tuple<std::size_t, View, std::string> queries[] = {EACH_QUERY(QUERY)};
+    for (const auto& [slot, name, callback] : queries) {
+        SCOPED_TRACE(name);
+        const QueryFacts& query = query_named(name);
         const Shape filter(query.filter), row(query.row);
         std::vector<Bytes> rows = row.dirty_records();
         rows.push_back(rows[0] + "odd");  // longer, and what follows it is not aligned
@@ -78,7 +75,7 @@ TEST_F(Queries, EachSendsItsFilterAndBringsItsRowsMemberByMember) {
 
         for (const Bytes& given : filter.dirty_records()) {
             customer.forget();
-            ASSERT_EQ(request(customer, slot_of(query), given, ++id), 0);
+            ASSERT_EQ(request(customer, slot, given, ++id), 0);
             ASSERT_TRUE(wait_last());
             EXPECT_EQ(port.tcp().data().back().body, query_body(query.query_id, id, filter.sent(given)));
 
@@ -146,10 +143,11 @@ TEST_F(Queries, ReusedMemoryShowsNothingOfEarlierOnes) {
     const Bytes full = Shape(orders.filter).dirty_records()[0], empty = zeros(Shape(fees.filter).size());
     constexpr std::size_t BATCH = 1000;  // more than a segment of the flow
     for (std::size_t batch = 1; batch <= 3; ++batch) {
-        for (std::size_t i = 0; i < BATCH; ++i) ASSERT_EQ(request(customer, slot_of(orders), full, -1), 0);
+        for (std::size_t i = 0; i < BATCH; ++i) ASSERT_EQ(request(customer, slot_of(&Api::ReqQryOrder), full, -1), 0);
         ASSERT_TRUE(port.tcp().wait_data(1 + batch * BATCH));
     }
-    for (std::size_t i = 0; i < 3 * BATCH; ++i) ASSERT_EQ(request(customer, slot_of(fees), empty, 0), 0);
+    for (std::size_t i = 0; i < 3 * BATCH; ++i)
+        ASSERT_EQ(request(customer, slot_of(&Api::ReqQryInvestorTradingFee), empty, 0), 0);
     ASSERT_TRUE(port.tcp().wait_data(1 + 6 * BATCH));
     EXPECT_EQ(std::ranges::count(port.tcp().data(), query_body(fees.query_id, 0, empty), &Package::body), 3 * BATCH);
 }

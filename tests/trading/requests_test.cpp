@@ -30,7 +30,7 @@ TEST_F(Requests, EachLeavesAsACleanCopyAndIsAnswered) {
 }
 
 TEST_F(Requests, ANullStructureIsRefused) {
-    for (std::size_t slot = LOGIN_SLOT; slot < METHOD_SLOTS; ++slot) {
+    for (std::size_t slot = LOGIN_SLOT; slot < slot_count<Api>(); ++slot) {
         EXPECT_EQ(call_slot(customer.api(), slot, static_cast<void*>(nullptr), 1), -1) << slot;
     }
     ASSERT_EQ(customer.send_order(1), 0);
@@ -42,7 +42,7 @@ TEST(Login, IsNeededByAllButTwoRequests) {
     Front front;
     Customer customer({.logs_in = false});
     const auto expect_refusals = [&](const char* when) {
-        for (std::size_t slot = LOGIN_SLOT + 1; slot < METHOD_SLOTS; ++slot) {
+        for (std::size_t slot = LOGIN_SLOT + 1; slot < slot_count<Api>(); ++slot) {
             EXPECT_EQ(request(customer, slot, zeros(1024), 1), -1) << when << ", slot " << slot;
         }
     };

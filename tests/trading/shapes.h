@@ -58,7 +58,7 @@ struct QueryFacts {
     front::View columns = "";  ///< Those of the row that make up the result, where it differs from the row.
 };
 
-// Each library's shapetables.cpp has these two. The queries stand in the order of their slots.
+// Each library's shapetables.cpp has these two.
 std::span<const RecordFacts> record_facts();
 std::span<const QueryFacts> query_facts();
 
