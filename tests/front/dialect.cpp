@@ -14,7 +14,7 @@ const Row* find_row(const std::vector<Row>& rows, Key Row::*column, Key key) {
 template <class Row>
 const Row& named(const std::vector<Row>& rows, View name) {
     if (const Row* row = find_row(rows, &Row::name, name)) return *row;
-    throw std::out_of_range("the front's table has no " + std::string(name));
+    throw std::out_of_range("tests/front/{stock,options,marketdata}.cpp lacks " + std::string(name));
 }
 
 }  // namespace

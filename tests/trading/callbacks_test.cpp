@@ -46,29 +46,28 @@ protected:
 };
 
 TEST_F(Callbacks, EachMessageReachesItsOwn) {
-    int messages = 0;
-    for (const Message& message : dialect().messages) {
-        if (!has_info(message) && message.kind != Message::RETURN && !is_public(message)) continue;
-        SCOPED_TRACE(message.name);
-        ++messages;
+    int error_id = 0;
+#define NAME(slot, Name, Record) #Name,
+    for (const View name : {EACH_CALLBACK(NAME, NAME)}) {
+        SCOPED_TRACE(name);
+        ++error_id;
+        const Message& message = dialect().message(name);
         const Shape shape = shape_of(message.record);
         const Bytes whole = shape.dirty_records()[0];
         for (const Bytes& record : {whole, whole + "from a newer server", whole.substr(0, whole.size() / 2), Bytes()}) {
             customer.forget();
-            front.push(message.name, record, {messages, std::string(81, 'x')});
-            ASSERT_TRUE(customer.wait(""));
+            front.push(name, record, {error_id, std::string(81, 'x')});
+            ASSERT_TRUE(customer.wait("")) << "Has the library's profile.cpp a route for it?";
             const Call call = customer.last();
             const Record expected(dialect().layout(message.record), record.substr(0, whole.size()));
-            EXPECT_EQ(call.name, "On" + std::string(message.name));
+            EXPECT_EQ(call.name, "On" + std::string(name));
             EXPECT_EQ(call.record, shape.terminated(expected.bytes())) << record.size() << " bytes";
             if (!has_info(message)) continue;
             EXPECT_EQ(call.request_id, expected.get("RequestID"));
-            EXPECT_EQ(call.error_id, messages);
+            EXPECT_EQ(call.error_id, error_id);
             EXPECT_EQ(call.error_text, std::string(80, 'x'));
         }
     }
-#define NAME(slot, Name, Record) #Name,
-    EXPECT_EQ(messages, std::ssize(Names{EACH_CALLBACK(NAME, NAME)}));
 }
 
 TEST_F(Callbacks, AnErrorWithoutAnAnswer) {

@@ -11,7 +11,7 @@ namespace {
 template <class Facts>
 const Facts& named(std::span<const Facts> table, View name) {
     const auto found = std::ranges::find(table, name, &Facts::name);
-    if (found == table.end()) throw std::out_of_range("no shape for " + std::string(name));
+    if (found == table.end()) throw std::out_of_range("shapetables.cpp lacks " + std::string(name));
     return *found;
 }
 
