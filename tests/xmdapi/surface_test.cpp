@@ -13,9 +13,21 @@ namespace {
 using Api = Customer::Api;
 using Spi = Customer::Spi;
 
-#define EXPECT_SLOT(method, slot) EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method;
+/// The slot that the next method of a class would get.
+template <class Interface>
+std::size_t slot_count() {
+    struct Longer : Interface {
+        virtual void next() = 0;
+    };
+    return slot_of(&Longer::next);
+}
+
+#define EXPECT_SLOT(method, slot)                              \
+    EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method; \
+    ++known;
 
 TEST(Surface, TheMethodsStandInTheirOrder) {
+    std::size_t known = 0;
     EXPECT_SLOT(Api::Release, 0)
     EXPECT_SLOT(Api::Init, 1)
     EXPECT_SLOT(Api::Join, 2)
@@ -35,11 +47,13 @@ TEST(Surface, TheMethodsStandInTheirOrder) {
     EACH_INQUIRY(INQUIRY)
 #undef KIND
 #undef INQUIRY
+    EXPECT_EQ(slot_count<Api>(), known) << "surface.h needs a line for each kind and inquiry of xmdapi.h";
     static_assert(sizeof(Api) == sizeof(void*) && !std::has_virtual_destructor_v<Api> && !std::is_destructible_v<Api>);
     EXPECT_STREQ(Api::GetApiVersion(), "1.0.9_20250825.17:00:00");
 }
 
 TEST(Surface, TheCallbacksStandInTheirOrder) {
+    std::size_t known = 0;
     EXPECT_SLOT(Spi::OnFrontConnected, 0)
     EXPECT_SLOT(Spi::OnFrontDisconnected, 1)
     EXPECT_SLOT(Spi::OnRspGetConnectionInfo, 2)
@@ -48,10 +62,13 @@ TEST(Surface, TheCallbacksStandInTheirOrder) {
 #define KIND(Name, By, request, answer, data)      \
     EXPECT_SLOT(Spi::OnRspSub##Name, answer)       \
     EXPECT_SLOT(Spi::OnRspUnSub##Name, answer + 1) \
-    EXPECT_SLOT(Spi::OnRtn##Name, data)
+    EXPECT_SLOT(Spi::OnRtn##Name, data)            \
+    front::market_data().message("Rtn" #Name); /* throws where the front lacks it */
 #define INQUIRY(Name, Row, request, answer) EXPECT_SLOT(Spi::OnRspInquiry##Name##Mirror, answer)
     EACH_KIND(KIND)
     EACH_INQUIRY(INQUIRY)
+    known += 2;  // the destructor's
+    EXPECT_EQ(slot_count<Spi>(), known) << "surface.h needs a line for each kind and inquiry of xmdapi.h";
     static_assert(std::has_virtual_destructor_v<Spi> && !std::is_abstract_v<Spi>);
 }
 
