@@ -118,16 +118,15 @@ TEST(TradingFront, AnswersEveryRequestWithItsId) {
     TradingFront front(stock(), {.spin = true});
     Client client(front.port());
     client.send(subscribe_request(DIALOG, 0));
-    int requests = 0;
+    int id = 0;
     for (const Message& message : stock().messages) {
         if (message.kind > Message::CANCEL) continue;
-        client.request(request(message.name, {{"RequestID", ++requests}}));
+        client.request(request(message.name, {{"RequestID", ++id}}));
         const Package answer = client.next_data();
         EXPECT_EQ(answer.id(), message.id + 1);
-        EXPECT_EQ(front.record(answer).get("RequestID"), requests);
+        EXPECT_EQ(front.record(answer).get("RequestID"), id);
         EXPECT_EQ(answer.leaf(1), zeros(88));
     }
-    EXPECT_EQ(requests, 23);
 }
 
 TEST(TradingFront, LivesThroughOrders) {

@@ -210,7 +210,7 @@ TEST_F(Groups, LoginAndLogoutAreAnsweredHereAndTheLogoutEmptiesTheLevel1Filters)
     EXPECT_EQ(answer.record, cleaned(expected).substr(4));
     EXPECT_EQ(answer.request_id, 8);
     EXPECT_EQ(answer.error_text, SUCCESS);
-    EXPECT_EQ(kinds_that_pass().size(), 11u);
+    EXPECT_EQ(kinds_that_pass().size(), carried_kinds().size());
 
     ASSERT_EQ(customer.send_logout(9), 0);
     ASSERT_TRUE(customer.wait("OnRspUserLogout"));
@@ -233,8 +233,11 @@ TEST_F(Groups, SilenceEndsTheLoginAndEmptiesFourFilters) {
     ASSERT_TRUE(customer.wait_login() && wait_joined(derived, customer));
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 1u);
     EXPECT_EQ(customer.count("OnFrontConnected"), 1u);
-    EXPECT_EQ(kinds_that_pass(), (Names{"SecurityStatus", "MarketStatus", "ImcParams", "IOPV", "SPSecurityStatus",
-                                        "SPMarketStatus", RAPID}));
+    const Names emptied{"MarketData", "PHMarketData", "SpecialMarketData", "SPMarketData"};
+    for (const MarketKind& kind : carried_kinds()) {
+        EXPECT_EQ(passing(kind.name, {"1:600000"}).empty(), std::ranges::count(emptied, kind.name) > 0)
+            << kind.name << ": customers read at OnFrontDisconnected what they must subscribe to again";
+    }
 }
 
 TEST_F(Groups, SilenceNeitherOvertakesTheDataBeforeItNorIsOvertakenByTheNextJoins) {
