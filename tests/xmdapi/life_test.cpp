@@ -181,6 +181,15 @@ TEST(Loss, ASilentFrontIsGivenUp) {
     EXPECT_EQ(customer.last("OnFrontDisconnected").error_id, -12);
 }
 
+TEST(Loss, APackageOfAnUnknownFlowTellsItsReason) {
+    MarketFront front;
+    Customer customer;
+    ASSERT_TRUE(customer.log_in(front));
+    front.tcp().send(package(9, 1, root(0x3004)));
+    ASSERT_TRUE(customer.wait("OnFrontDisconnected"));
+    EXPECT_EQ(customer.last("OnFrontDisconnected").error_id, -6);
+}
+
 TEST(Loss, WhatNeedsNoLoginWaitsForTheNextConnectionAndTheRestIsRefusedAtOnce) {
     MarketFront front;
     Customer customer;
