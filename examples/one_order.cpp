@@ -1,7 +1,8 @@
 // One stock order from beginning to end: logs in, sends it, cancels what is left after its first fill or ten seconds,
 // and asks for the position. It goes on after a lost connection, and never sends the order twice.
 //
-//     g++ -std=c++11 one_order.cpp -ltraderapi -pthread
+// With the library installed in ~/kelo, as in the README:
+//     g++ one_order.cpp -I ~/kelo/include -L ~/kelo/lib -ltraderapi -Wl,-rpath,$HOME/kelo/lib -pthread
 //
 // The library's thread runs the callbacks, which note what they hear. The main thread waits for that, and decides.
 

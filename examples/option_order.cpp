@@ -1,7 +1,8 @@
 // One option order: logs in, sends it, and follows it for ten seconds, also across a lost connection. What is not
 // filled by then stays open; one_order.cpp shows a cancel and a query, which work the same way here.
 //
-//     g++ -std=c++11 option_order.cpp -lsptraderapi -pthread
+// With the library installed in ~/kelo, as in the README:
+//     g++ option_order.cpp -I ~/kelo/include -L ~/kelo/lib -lsptraderapi -Wl,-rpath,$HOME/kelo/lib -pthread
 //
 // The library's thread runs the callbacks, which note what they hear. The main thread waits for that, and decides.
 

@@ -1,7 +1,8 @@
 // Prints one security's quotes as they come, from a front or from a multicast group, and subscribes again after a loss.
 // It ends after so many quotes, or after half a minute without one.
 //
-//     g++ -std=c++11 quotes.cpp -lxmdapi -pthread
+// With the library installed in ~/kelo, as in the README:
+//     g++ quotes.cpp -I ~/kelo/include -L ~/kelo/lib -lxmdapi -Wl,-rpath,$HOME/kelo/lib -pthread
 //
 // All work is done in the callbacks, on the library's thread. The main thread only waits for the end.
 
