@@ -19,7 +19,7 @@ TEST(Slots, EachMethodHasItsOwn) {
     EACH_REQUEST(REQUEST)
     EACH_QUERY(QUERY)
 #undef QUERY
-    EXPECT_EQ(slot_count<Api>(), known) << "surface.h needs a line for each method of the public header";
+    EXPECT_EQ(slot_count<Api>(), known) << "surface.h needs a line for the method in slot " << known;
     static_assert(sizeof(Api) == sizeof(void*) && !std::has_virtual_destructor_v<Api>);
 }
 
@@ -32,8 +32,9 @@ TEST(Slots, EachCallbackHasItsOwn) {
     EXPECT_SLOT(Spi::OnRspError, 2)
     EACH_CALLBACK(CALLBACK, CALLBACK)
     EACH_QUERY(QUERY)
-    known += 2;  // the destructor's
-    EXPECT_EQ(slot_count<Spi>(), known) << "surface.h needs a line for each callback of the public header";
+    constexpr std::size_t DESTRUCTOR_SLOTS = 2;
+    EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
+        << "surface.h needs a line for the callback in slot " << known;
 }
 
 }  // namespace

@@ -47,7 +47,7 @@ TEST(Surface, TheMethodsStandInTheirOrder) {
     EACH_INQUIRY(INQUIRY)
 #undef KIND
 #undef INQUIRY
-    EXPECT_EQ(slot_count<Api>(), known) << "surface.h needs a line for each kind and inquiry of xmdapi.h";
+    EXPECT_EQ(slot_count<Api>(), known) << "surface.h needs a line for the method in slot " << known;
     static_assert(sizeof(Api) == sizeof(void*) && !std::has_virtual_destructor_v<Api> && !std::is_destructible_v<Api>);
     EXPECT_STREQ(Api::GetApiVersion(), "1.0.9_20250825.17:00:00");
 }
@@ -67,8 +67,9 @@ TEST(Surface, TheCallbacksStandInTheirOrder) {
 #define INQUIRY(Name, Row, request, answer) EXPECT_SLOT(Spi::OnRspInquiry##Name##Mirror, answer)
     EACH_KIND(KIND)
     EACH_INQUIRY(INQUIRY)
-    known += 2;  // the destructor's
-    EXPECT_EQ(slot_count<Spi>(), known) << "surface.h needs a line for each kind and inquiry of xmdapi.h";
+    constexpr std::size_t DESTRUCTOR_SLOTS = 2;
+    EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
+        << "surface.h needs a line for the callback in slot " << known;
     static_assert(std::has_virtual_destructor_v<Spi> && !std::is_abstract_v<Spi>);
 }
 
