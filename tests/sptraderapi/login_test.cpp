@@ -11,6 +11,7 @@ TEST(Login, TheLibraryCompletesItsRecord) {
     const Shape shape = shape_of("ReqUserLogin");
     const Bytes empty = zeros(shape.size());
     const Bytes full = shape.dirty_records()[0];
+    const Bytes version(library::VERSION, std::strcspn(library::VERSION, "_"));
     for (const char mode : {'0', '1', '2'}) {
         Front front;
         Customer customer({.mode = mode, .logs_in = false});
@@ -18,7 +19,7 @@ TEST(Login, TheLibraryCompletesItsRecord) {
         ASSERT_TRUE(customer.wait("OnFrontConnected"));
         for (const Bytes& given : {empty, full}) {
             Bytes expected = shape.cleaned(given);
-            put_text(expected, 74, 11, "zv1.3.4");             // ProtocolInfo
+            put_text(expected, 74, 11, "zv" + version);        // ProtocolInfo
             put(expected, 84, mode == '1');                    // its last byte
             put(expected, 164, 77);                            // RequestID
             put_text(expected, 424, 21, "00-00-00-00-00-00");  // GWMacAddress

@@ -18,12 +18,12 @@ TEST(Login, TheLibraryCompletesItsRecord) {
         ASSERT_TRUE(customer.wait("OnFrontConnected"));
         for (const Bytes& given : {empty, full}) {
             Bytes expected = shape.cleaned(given);
-            put(expected, 0, 77);                                   // UserRequestID
-            put_text(expected, 90, 33, "4.1.6_20251211.10:50:00");  // InterfaceProductInfo
-            put(expected, 122, mode == '1');                        // its last byte
-            put(expected, 736, 0);                                  // NodeRef
-            put_text(expected, 740, 16, "127.0.0.1");               // GwInnerIPAddress
-            put_text(expected, 772, 21, "00-00-00-00-00-00");       // GwMacAddress
+            put(expected, 0, 77);                              // UserRequestID
+            put_text(expected, 90, 33, library::VERSION);      // InterfaceProductInfo
+            put(expected, 122, mode == '1');                   // its last byte
+            put(expected, 736, 0);                             // NodeRef
+            put_text(expected, 740, 16, "127.0.0.1");          // GwInnerIPAddress
+            put_text(expected, 772, 21, "00-00-00-00-00-00");  // GwMacAddress
             if (given == empty) {
                 put(expected, 37, '0');                            // AuthMode
                 put_text(expected, 379, 16, "127.0.0.1");          // InnerIPAddress

@@ -150,7 +150,7 @@ TEST_F(Front, TheLoginIsCompletedOnlyWhereItIsEmpty) {
                                                             {"LogInAccount", "reader"},
                                                             {"AuthMode", '0'},
                                                             {"Lang", '0'},
-                                                            {"InterfaceProductInfo", "1.0.9_20250825.17:00:00"},
+                                                            {"InterfaceProductInfo", Customer::Api::GetApiVersion()},
                                                             {"InnerIPAddress", "127.0.0.1"},
                                                             {"MacAddress", "00-00-00-00-00-00"}});
     EXPECT_EQ(front.requests().at(0).body, root(0x1002, filled_in.leaf()));
@@ -158,7 +158,7 @@ TEST_F(Front, TheLoginIsCompletedOnlyWhereItIsEmpty) {
     Record given = dirty("ReqUserLogin").set("RequestID", 2);
     auto login = structure_of<CKELOVazuReqUserLoginField>(given);
     login.Password[3] = '\0';
-    given.set({{"Password", login.Password}, {"InterfaceProductInfo", "1.0.9_20250825.17:00:00"}});
+    given.set({{"Password", login.Password}, {"InterfaceProductInfo", Customer::Api::GetApiVersion()}});
     ASSERT_EQ(customer->ReqUserLogin(&login, 2), 0);
     ASSERT_TRUE(customer.wait("OnRspUserLogin"));
     EXPECT_EQ(front.requests().back().body, root(0x1002, leaf(0x1002, cleaned(given))));
