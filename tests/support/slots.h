@@ -11,6 +11,15 @@ std::size_t slot_of(Method method) {
     return (std::bit_cast<std::array<std::size_t, 2>>(method)[0] - 1) / sizeof(void*);
 }
 
+/// How many slots a class takes, its destructor's included: the one that its next method would get.
+template <class Interface>
+std::size_t slot_count() {
+    struct Longer : Interface {
+        virtual void next() = 0;
+    };
+    return slot_of(&Longer::next);
+}
+
 /// Calls the entry of an object's virtual table, as a program does that was compiled long ago.
 template <class Result = int, class Object, class... Arguments>
 __attribute__((no_sanitize("undefined"))) Result call_slot(Object* object, std::size_t slot, Arguments... arguments) {

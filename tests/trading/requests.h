@@ -19,15 +19,6 @@ struct Request {
 inline constexpr Request REQUESTS[] = {EACH_REQUEST(REQUEST)};
 #undef REQUEST
 
-/// How many slots a class takes: the one that its next method would get.
-template <class Interface>
-std::size_t slot_count() {
-    struct Longer : Interface {
-        virtual void next() = 0;
-    };
-    return slot_of(&Longer::next);
-}
-
 /// A customer who stays logged in, whatever is sent.
 class Requests : public testing::Test {
 protected:

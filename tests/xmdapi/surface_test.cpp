@@ -13,15 +13,6 @@ namespace {
 using Api = Customer::Api;
 using Spi = Customer::Spi;
 
-/// The slot that the next method of a class would get.
-template <class Interface>
-std::size_t slot_count() {
-    struct Longer : Interface {
-        virtual void next() = 0;
-    };
-    return slot_of(&Longer::next);
-}
-
 #define EXPECT_SLOT(method, slot)                              \
     EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method; \
     ++known;
