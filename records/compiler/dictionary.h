@@ -51,7 +51,7 @@ struct MemberList {
     bool base_is_shared = false;
     bool only_keys_of_base = false;
     std::vector<Item> more;
-    std::optional<std::vector<std::string>> keys;  ///< Replaces every key mark.
+    std::vector<std::string> keys;  ///< Unless empty, they replace every key mark.
 };
 
 struct Record {

@@ -113,10 +113,8 @@ private:
             while (!ends_list(in_.peek())) list.more.push_back(item(record));
         }
         if (in_.accept("keys")) {
-            list.keys.emplace();
-            if (in_.accept("none")) return list;
             do {
-                list.keys->push_back(in_.name("a member's name or 'none'"));
+                list.keys.push_back(in_.name("a member's name"));
             } while (!ends_list(in_.peek()));
         }
         return list;

@@ -117,7 +117,7 @@ private:
         for (const MemberList::Item& item : record.list.first) record.members.push_back(member_of(item));
         if (!record.list.base.empty()) take_base(record);
         for (const MemberList::Item& item : record.list.more) record.members.push_back(member_of(item));
-        if (record.list.keys) replace_keys(record);
+        if (!record.list.keys.empty()) replace_keys(record);
         if (record.is_public) make_public_members(record);
         if (record.kind != Record::WIRE) make_query_record(record);
         check_names(record, record.members);
@@ -168,7 +168,7 @@ private:
 
     static void replace_keys(Record& record) {
         for (Member& member : record.members) member.is_key = false;
-        for (const std::string& key : *record.list.keys) find_member(record, record.members, key)->is_key = true;
+        for (const std::string& key : record.list.keys) find_member(record, record.members, key)->is_key = true;
     }
 
     /// What the dictionary says of the member's name or else of its type.
