@@ -1,6 +1,6 @@
 #pragma once
 
-#include "base/nodepool.h"
+#include <utility>
 
 namespace KeloBase {
 
@@ -14,8 +14,13 @@ struct ListNode {
 class List {
 public:
     /// A `pooled` list reuses its nodes, so that steady use allocates nothing.
-    explicit List(bool pooled = false) : pool_(pooled) {}
-    ~List() { empty(); }
+    explicit List(bool pooled = false) : pooled_(pooled) {}
+    ~List() {
+        empty();
+        while (spare_) delete std::exchange(spare_, spare_->next);
+    }
+    List(const List&) = delete;
+    List& operator=(const List&) = delete;
 
     /// The node lives until it is erased.
     ListNode* push_front(void* value) { return link(value, nullptr, head_); }
@@ -27,7 +32,11 @@ public:
         (node->next ? node->next->previous : tail_) = node->previous;
         --count_;
         void* value = node->value;
-        pool_.give_back(node);
+        if (pooled_) {
+            node->next = std::exchange(spare_, node);
+        } else {
+            delete node;
+        }
         return value;
     }
 
@@ -49,14 +58,16 @@ public:
 
 private:
     ListNode* link(void* value, ListNode* previous, ListNode* next) {
-        ListNode* node = pool_.take({value, previous, next});
+        ListNode* node = spare_ ? std::exchange(spare_, spare_->next) : new ListNode;
+        *node = {value, previous, next};
         (previous ? previous->next : head_) = node;
         (next ? next->previous : tail_) = node;
         ++count_;
         return node;
     }
 
-    NodePool<ListNode> pool_;
+    const bool pooled_;
+    ListNode* spare_ = nullptr;  // returned nodes, chained by their `next`
     int count_ = 0;
     ListNode* head_ = nullptr;
     ListNode* tail_ = nullptr;
