@@ -40,7 +40,7 @@ Map::Map(HashFunction hash, CompareFunction compare, std::size_t buckets, int ke
     : hash_(hash),
       compare_(compare),
       key_size_(or_default(key_size, 0)),
-      copies_texts_(key_size > 0 && compare == compare_function(MAP_STRING)),
+      copies_texts_(key_size > 0 && compare == compare_function(MEMBER_STRING)),
       node_size_(node_size_for(key_size_)),
       allocator_(or_default(first_blocks, 1) * or_default(block_nodes, 1024) * node_size_,
                  or_default(block_nodes, 1024) * node_size_),

@@ -69,18 +69,18 @@ constexpr KeyFunctions NUMBER = {hash_number<Key>, compare_numbers<Key>};
 
 KeyFunctions functions_of(MapType type) {
     switch (type) {
-    case MAP_U8: return NUMBER<std::uint8_t>;
-    case MAP_U16: return NUMBER<std::uint16_t>;
-    case MAP_I8:
-    case MAP_CHAR: return NUMBER<std::int8_t>;
-    case MAP_I16: return NUMBER<std::int16_t>;
-    case MAP_U32:
-    case MAP_I32: return NUMBER<std::int32_t>;
-    case MAP_U64:
-    case MAP_I64: return NUMBER<std::int64_t>;
-    case MAP_FLOAT: return NUMBER<float>;
-    case MAP_DOUBLE: return NUMBER<double>;
-    case MAP_STRING: return {hash_text, compare_texts};
+    case MEMBER_U8: return NUMBER<std::uint8_t>;
+    case MEMBER_U16: return NUMBER<std::uint16_t>;
+    case MEMBER_I8:
+    case MEMBER_CHAR: return NUMBER<std::int8_t>;
+    case MEMBER_I16: return NUMBER<std::int16_t>;
+    case MEMBER_U32:
+    case MEMBER_I32: return NUMBER<std::int32_t>;
+    case MEMBER_U64:
+    case MEMBER_I64: return NUMBER<std::int64_t>;
+    case MEMBER_FLOAT: return NUMBER<float>;
+    case MEMBER_DOUBLE: return NUMBER<double>;
+    case MEMBER_STRING: return {hash_text, compare_texts};
     }
     assert(false && "not a MapType");
     return {};

@@ -1,22 +1,11 @@
 #pragma once
 
+#include "base/membertype.h"
+
 namespace KeloBase {
 
-/// The form of a map's key, numbered like `MemberType`.
-enum MapType {
-    MAP_U8 = 1,
-    MAP_U16,
-    MAP_U32,
-    MAP_U64,
-    MAP_I8,
-    MAP_I16,
-    MAP_I32,
-    MAP_I64,
-    MAP_FLOAT,
-    MAP_DOUBLE,
-    MAP_CHAR,
-    MAP_STRING,
-};
+/// The form of a map's key.
+using MapType = MemberType;
 
 using HashFunction = unsigned (*)(const void* key);
 

@@ -27,27 +27,27 @@ std::vector<int> walk(Map::Iterator& iterator) {
 }  // namespace
 
 TEST(Map, HashValues) {
-    EXPECT_EQ(hash_of<std::uint8_t>(MAP_U8, 0), 0x10001u);
-    EXPECT_EQ(hash_of<std::uint8_t>(MAP_U8, 200), 0x32C43u);
-    EXPECT_EQ(hash_of<std::uint8_t>(MAP_I8, 200), 0xC40u);
-    EXPECT_EQ(hash_of<std::uint8_t>(MAP_CHAR, 200), 0xC40u);
-    EXPECT_EQ(hash_of<std::uint16_t>(MAP_U16, 40000), 0x6097F097u);
-    EXPECT_EQ(hash_of<std::uint16_t>(MAP_I16, 40000), 0x2617B617u);
-    EXPECT_EQ(hash_of(MAP_I32, -123456789), 0xDF9FA626u);
-    EXPECT_EQ(hash_of<std::uint64_t>(MAP_U64, 0x123456789abcdef), 0x72FA35D3u);
-    EXPECT_EQ(hash_of(MAP_DOUBLE, -1.5), 0x8401881u);
-    EXPECT_EQ(hash_of(MAP_FLOAT, -1.5f), 0x8401881u);
-    EXPECT_EQ(hash_function(MAP_STRING)("600000"), 0x2714F8EEu);
-    EXPECT_EQ(hash_function(MAP_STRING)("\325\375A"), 0xAAF51u);
+    EXPECT_EQ(hash_of<std::uint8_t>(MEMBER_U8, 0), 0x10001u);
+    EXPECT_EQ(hash_of<std::uint8_t>(MEMBER_U8, 200), 0x32C43u);
+    EXPECT_EQ(hash_of<std::uint8_t>(MEMBER_I8, 200), 0xC40u);
+    EXPECT_EQ(hash_of<std::uint8_t>(MEMBER_CHAR, 200), 0xC40u);
+    EXPECT_EQ(hash_of<std::uint16_t>(MEMBER_U16, 40000), 0x6097F097u);
+    EXPECT_EQ(hash_of<std::uint16_t>(MEMBER_I16, 40000), 0x2617B617u);
+    EXPECT_EQ(hash_of(MEMBER_I32, -123456789), 0xDF9FA626u);
+    EXPECT_EQ(hash_of<std::uint64_t>(MEMBER_U64, 0x123456789abcdef), 0x72FA35D3u);
+    EXPECT_EQ(hash_of(MEMBER_DOUBLE, -1.5), 0x8401881u);
+    EXPECT_EQ(hash_of(MEMBER_FLOAT, -1.5f), 0x8401881u);
+    EXPECT_EQ(hash_function(MEMBER_STRING)("600000"), 0x2714F8EEu);
+    EXPECT_EQ(hash_function(MEMBER_STRING)("\325\375A"), 0xAAF51u);
 }
 
 TEST(Map, BucketCounts) {
     const std::size_t cases[][2] = {{0, 53}, {53, 53}, {54, 97}, {100, 193}, {40960, 49157}};
-    for (const auto& [wanted, made] : cases) EXPECT_EQ(Map(MAP_I32, wanted, 4).get_bucket_count(), made);
+    for (const auto& [wanted, made] : cases) EXPECT_EQ(Map(MEMBER_I32, wanted, 4).get_bucket_count(), made);
 }
 
 TEST(Map, AgreesWithTheStandardMap) {
-    Map map(MAP_I32, 0, sizeof(int), 4);
+    Map map(MEMBER_I32, 0, sizeof(int), 4);
     std::map<int, void*> model;
     char values[16];
     std::mt19937 random(1);
@@ -71,7 +71,7 @@ TEST(Map, AgreesWithTheStandardMap) {
 }
 
 TEST(Map, WalksBucketsUpwardsAndEachFromItsNewestEntry) {
-    Map map([](const void* key) { return *static_cast<const unsigned*>(key); }, compare_function(MAP_I32), 53, 0);
+    Map map([](const void* key) { return *static_cast<const unsigned*>(key); }, compare_function(MEMBER_I32), 53, 0);
     const int keys[] = {52, 1, 54, 0, 107};
     for (const int& key : keys) map.insert(&key, nullptr);
     EXPECT_EQ(map.find(&keys[2]), &keys[2]);
@@ -88,7 +88,7 @@ TEST(Map, WalksBucketsUpwardsAndEachFromItsNewestEntry) {
 }
 
 TEST(Map, EntriesMayBeErasedOnTheWalkAndTheirNodesAreReused) {
-    Map map(MAP_I32, 0, sizeof(int));
+    Map map(MEMBER_I32, 0, sizeof(int));
     std::set<void*> nodes;
     for (int round = 0; round < 3; ++round) {
         for (int key = round * 300; key < (round + 1) * 300; ++key) map.insert(&key, nullptr);
@@ -103,7 +103,7 @@ TEST(Map, EntriesMayBeErasedOnTheWalkAndTheirNodesAreReused) {
 }
 
 TEST(Map, CopiesTextKeysOfEveryLength) {
-    Map map(MAP_STRING, 0, 8);
+    Map map(MEMBER_STRING, 0, 8);
     map.insert("xxxxxxxx", nullptr);
     map.erase("xxxxxxxx");
     for (std::size_t length = 0; length < 12; ++length) {
