@@ -1,7 +1,8 @@
 #pragma once
 
-// The numbers of a flow's messages have 32 bits and wrap, so they are never added or compared directly. Of two numbers
-// the later one is that which lies less than half the circle ahead.
+// The numbers of a flow's messages have 32 bits and wrap. Of two numbers the later one is that which lies less than half
+// the circle ahead. Only a trader's requests and returns are also compared directly: they start at 0 each day, and a day
+// does not fill half the circle.
 
 #include <cstdint>
 

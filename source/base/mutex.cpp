@@ -16,7 +16,7 @@ void Mutex::lock_contended() {
     pthread_mutex_lock(&mutex_);
 }
 
-// Polls, because the system's timed lock follows the wall clock.
+// Polls: the thread sanitizer does not know the timed lock that follows the monotonic clock.
 bool Mutex::to_try(long ms) {
     const Micros deadline = Clock::monotonic() + ms * MILLISECOND;
     while (!try_lock()) {
