@@ -1,5 +1,8 @@
 #include "utils/errorquery.h"
 
+#include <algorithm>
+#include <cstdint>
+
 namespace {
 
 constexpr std::int64_t IDS_PER_LANGUAGE = 3000;
@@ -9,16 +12,14 @@ std::int64_t key_of(int id, char lang) { return (lang - '0') * IDS_PER_LANGUAGE 
 }  // namespace
 
 ErrorQuery* ErrorQuery::get_instance() {
-    // Never deleted: a callback thread may still look a text up while the process runs its static destructors.
-    static ErrorQuery* const instance = new ErrorQuery;
-    return instance;
-}
-
-ErrorQuery::ErrorQuery() {
-    for (const ErrorText& entry : library_error_texts()) texts_[key_of(entry.id, entry.lang)] = entry.text;
+    static ErrorQuery instance;
+    return &instance;
 }
 
 const char* ErrorQuery::get_error_msg(int id, char lang) const {
-    const auto found = texts_.find(key_of(id, lang));
-    return found != texts_.end() ? found->second : "Unknown Error";
+    const std::span<const ErrorText> texts = library_error_texts();
+    const auto found = std::find_if(texts.rbegin(), texts.rend(), [key = key_of(id, lang)](const ErrorText& entry) {
+        return key_of(entry.id, entry.lang) == key;
+    });
+    return found != texts.rend() ? found->text : "Unknown Error";
 }

@@ -1,8 +1,6 @@
 #pragma once
 
-#include <cstdint>
 #include <span>
-#include <unordered_map>
 
 struct ErrorText {
     int id;
@@ -20,9 +18,4 @@ public:
 
     /// The text under the key (lang - '0') * 3000 + id, or "Unknown Error". It stays valid for ever.
     const char* get_error_msg(int id, char lang) const;
-
-private:
-    ErrorQuery();
-
-    std::unordered_map<std::int64_t, const char*> texts_;
 };
