@@ -1,8 +1,8 @@
 #pragma once
 
-// The numbers of a flow's messages have 32 bits and wrap. Of two numbers the later one is that which lies less than half
-// the circle ahead. Only a trader's requests and returns are also compared directly: they start at 0 each day, and a day
-// does not fill half the circle.
+// The numbers of a flow's messages have 32 bits and wrap. Of two numbers the later one is that which lies less than
+// half the circle ahead. Only a trader's requests and returns are also compared directly: they start at 0 each day, and
+// no day gets that far.
 
 #include <cstdint>
 
