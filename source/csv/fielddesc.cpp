@@ -6,6 +6,7 @@
 #include <limits>
 #include <string>
 #include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "base/text.h"
@@ -58,13 +59,13 @@ FieldDesc::FieldDesc(unsigned short id, int size, const char* name, void (*descr
     describe();
 }
 
-FieldDesc::~FieldDesc() = default;
+FieldDesc::~FieldDesc() { delete storage_; }
 
 void FieldDesc::setup_member(MemberType type, int size, int size2, int count, int offset, const char* type_name,
                              const char* member_name, bool is_key) {
     if (member_count() >= MAX_MEMBERS) return;
     if (!storage_) {
-        storage_ = std::make_unique<Storage>();
+        storage_ = new Storage;
         for (int i = 0; i < member_count(); ++i) storage_->add(member(i));
     }
     storage_->add({type, is_key, size, size2, count, offset, packed_size_, type_name, member_name});
@@ -74,7 +75,7 @@ void FieldDesc::setup_member(MemberType type, int size, int size2, int count, in
 }
 
 void FieldDesc::setup_members(MemberTable members, int packed_size, const char* names) {
-    storage_.reset();
+    delete std::exchange(storage_, nullptr);
     members_ = members;
     names_ = names;
     packed_size_ = packed_size;

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <memory>
 
 #include "csv/membertable.h"
 
@@ -26,6 +25,8 @@ public:
     /// `describe` is called once and gives this descriptor its members.
     FieldDesc(unsigned short id, int size, const char* name, void (*describe)());
     ~FieldDesc();
+    FieldDesc(const FieldDesc&) = delete;
+    FieldDesc& operator=(const FieldDesc&) = delete;
 
     /// Appends a member, with copies of its names. Members beyond MAX_MEMBERS are not stored.
     void setup_member(MemberType type, int size, int size2, int count, int offset, const char* type_name,
@@ -62,7 +63,8 @@ private:
 
     MemberTable members_ = {};
     const char* names_ = "";
-    std::unique_ptr<Storage> storage_;  // Only where setup_member() was called.
+    // Only where setup_member() was called. A plain pointer, since <memory> would triple the build time of the records.
+    Storage* storage_ = nullptr;
     int size_ = 0;
     int packed_size_ = 0;
     unsigned short id_ = 0;
