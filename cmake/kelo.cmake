@@ -53,6 +53,8 @@ function(kelo_test name)
     add_executable(${name} ${ARG_SOURCES})
     target_include_directories(${name} PRIVATE ${PROJECT_SOURCE_DIR}/tests)
     target_link_libraries(${name} PRIVATE ${ARG_LIBS} GTest::gtest_main Threads::Threads)
+    # These programs wait more than they compute: compiling them fast is what counts.
+    target_compile_options(${name} PRIVATE $<$<CONFIG:Release>:-O0>)
     set(prefix "")
     if(ARG_PREFIX)
         set(prefix TEST_PREFIX ${ARG_PREFIX})  # CMake 3.31 warns of an empty one
