@@ -2,87 +2,57 @@
 
 #include <dlfcn.h>
 #include <sys/wait.h>
-#include <unistd.h>
-
-#include <algorithm>
-#include <chrono>
-#include <cstdio>
-#include <cstdlib>
-#include <filesystem>
-#include <fstream>
-#include <string>
-#include <vector>
 
 #include "base/text.h"
+#include "measure.h"
 #include "records/stock/traits.h"
+
+using namespace bench;
 
 namespace {
 
-using Clock = std::chrono::steady_clock;
-
-double seconds_since(Clock::time_point start) { return std::chrono::duration<double>(Clock::now() - start).count(); }
-
-double median(std::vector<double> values) {
-    std::sort(values.begin(), values.end());
-    return values[values.size() / 2];
-}
-
-[[noreturn]] void fail(const std::string& what) {
-    std::fprintf(stderr, "failed: %s\n", what.c_str());
-    std::exit(1);
-}
-
-double resident_kilobytes() {
-    std::ifstream totals("/proc/self/smaps_rollup");
-    std::string word;
-    while (totals >> word && word != "Rss:") continue;
-    double kilobytes = 0;
-    if (!(totals >> kilobytes)) fail("reading the resident size");
-    return kilobytes;
-}
-
 struct LoadCost {
-    double seconds;
-    double kilobytes;
+    double microseconds;
+    double kib;
 };
 
 /// In a process of its own, which has never seen the library.
 LoadCost load_once(const char* library) {
     int ends[2];
-    if (pipe(ends) != 0) fail("pipe");
+    require(pipe(ends) == 0, "pipe");
     LoadCost cost{};
     const pid_t child = fork();
     if (child == 0) {
-        const double before = resident_kilobytes();
-        const auto start = Clock::now();
+        const double before = resident_kib();
+        const double start = now();
         if (!dlopen(library, RTLD_NOW)) _exit(1);
-        cost = {seconds_since(start), resident_kilobytes() - before};
+        cost = {now() - start, resident_kib() - before};
         _exit(write(ends[1], &cost, sizeof cost) == sizeof cost ? 0 : 1);
     }
     close(ends[1]);
-    if (read(ends[0], &cost, sizeof cost) != sizeof cost) fail(std::string("loading ") + library);
+    require(read(ends[0], &cost, sizeof cost) == sizeof cost, library);
     close(ends[0]);
     waitpid(child, nullptr, 0);
     return cost;
 }
 
 LoadCost load_cost(const char* library) {
-    std::vector<double> seconds, kilobytes;
+    Samples times, sizes;
     for (int i = 0; i < 101; ++i) {
         const LoadCost cost = load_once(library);
-        seconds.push_back(cost.seconds);
-        kilobytes.push_back(cost.kilobytes);
+        times.add(cost.microseconds);
+        sizes.add(cost.kib);
     }
-    return {median(seconds), median(kilobytes)};
+    return {times.percentile(50), sizes.percentile(50)};
 }
 
 void show_loading() {
     const LoadCost none = load_cost(NO_RECORDS);
-    std::printf("loading a library without records   %6.3f ms  %5.0f KiB\n", none.seconds * 1e3, none.kilobytes);
+    std::printf("loading a library without records   %6.3f ms  %5.0f KiB\n", none.microseconds / 1e3, none.kib);
     for (const auto& [name, library] : {std::pair("stock", STOCK_RECORDS), {"options", OPTIONS_RECORDS}}) {
         const LoadCost cost = load_cost(library);
-        std::printf("  more with all %-7s records     %6.3f ms  %5.0f KiB\n", name, (cost.seconds - none.seconds) * 1e3,
-                    cost.kilobytes - none.kilobytes);
+        std::printf("  more with all %-7s records     %6.3f ms  %5.0f KiB\n", name,
+                    (cost.microseconds - none.microseconds) / 1e3, cost.kib - none.kib);
     }
 }
 
@@ -90,13 +60,13 @@ double compile_seconds(const std::string& header) {
     const std::string command = "'" COMPILER "' -std=c++20 -O2 -c -o /dev/null -I'" SOURCE_FOLDER
                                 "' -I'" GENERATED_FOLDER "' -include '" +
                                 header + "' -x c++ /dev/null";
-    std::vector<double> seconds;
+    Samples times;
     for (int i = 0; i < 5; ++i) {
-        const auto start = Clock::now();
-        if (std::system(command.c_str()) != 0) fail(command);
-        seconds.push_back(seconds_since(start));
+        const double start = now();
+        require(std::system(command.c_str()) == 0, command.c_str());
+        times.add(now() - start);
     }
-    return median(seconds);
+    return times.percentile(50) / 1e6;
 }
 
 void show_including() {
@@ -120,18 +90,18 @@ double nanoseconds_per_copy(Copy copy) {
     KeloBase::set_text(order.SecurityID, "600000");
     char image[sizeof order + 1];
     constexpr int COPIES = 100'000;
-    std::vector<double> seconds;
+    Samples times;
     for (int round = 0; round < 21; ++round) {
-        const auto start = Clock::now();
+        const double start = now();
         for (int i = 0; i < COPIES; ++i) {
             order.OrderRef = i;
             asm volatile("" : : "r"(&order), "r"(image) : "memory");
             copy(image + 1, order);
             asm volatile("" : : "r"(image) : "memory");
         }
-        seconds.push_back(seconds_since(start));
+        times.add(now() - start);
     }
-    return median(seconds) * 1e9 / COPIES;
+    return times.percentile(50) * 1e3 / COPIES;
 }
 
 void show_copying() {

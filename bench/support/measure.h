@@ -41,18 +41,21 @@ inline double now() {
     return std::chrono::duration<double, std::micro>(std::chrono::steady_clock::now().time_since_epoch()).count();
 }
 
-inline double resident_kib() {
-    long size = 0;
-    long pages = 0;
-    std::ifstream("/proc/self/statm") >> size >> pages;
-    return static_cast<double>(pages * sysconf(_SC_PAGESIZE)) / 1024;
-}
-
 inline void require(bool condition, const char* what) {
     if (condition) return;
     std::fflush(stdout);
     std::fprintf(stderr, "failed: %s\n", what);
     std::_Exit(1);
+}
+
+/// Exact, which /proc/self/statm is not.
+inline double resident_kib() {
+    std::ifstream totals("/proc/self/smaps_rollup");
+    std::string word;
+    while (totals >> word && word != "Rss:") continue;
+    double kib = 0;
+    require(!!(totals >> kib), "reading the resident size");
+    return kib;
 }
 
 class Samples {
