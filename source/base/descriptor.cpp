@@ -16,10 +16,11 @@ void watch(int fd, bool ours) {
     if (fd < MOST_WATCHED) is_ours[fd] = ours;
 }
 
+// The marks go too: the child may close all that it got, open files of its own under these numbers, and fork again.
 void let_go_in_child() {
     const int nowhere = ::open("/dev/null", O_RDWR | O_CLOEXEC);
     for (int fd = 0; fd < MOST_WATCHED; ++fd) {
-        if (is_ours[fd] && dup3(nowhere, fd, O_CLOEXEC) < 0) ::close(fd);
+        if (is_ours[fd].exchange(false) && dup3(nowhere, fd, O_CLOEXEC) < 0) ::close(fd);
     }
     if (nowhere >= 0) ::close(nowhere);
 }
