@@ -34,7 +34,11 @@ bool PositionFile::take_over(const std::string& owner) {
     return fsetxattr(fd_, OWNER_ATTRIBUTE, owner.data(), owner.size(), 0) == 0 || !foreign;
 }
 
-void PositionFile::close() { close_descriptor(fd_); }
+void PositionFile::close() {
+    // A process that the program is just starting still shares the lock, and would keep it for that moment.
+    if (fd_ != 0) flock(fd_, LOCK_UN);
+    close_descriptor(fd_);
+}
 
 int PositionFile::read() const {
     Content saved;

@@ -69,6 +69,19 @@ TEST(PositionFile, AForkedChildDoesNotKeepItLocked) {
     close(life_line[1]);
 }
 
+TEST(PositionFile, AProcessThatIsBeingStartedDoesNotKeepItLocked) {
+    const TemporaryFolder folder;
+    PositionFile file;
+    file.open(folder.path() + "/private.flow", "20250102", "me");
+    file.write(7);
+    const auto child = static_cast<pid_t>(syscall(SYS_fork));  // as ahead of an exec: nobody in the child acts on it
+    if (child == 0) pause();
+    file.open(folder.path() + "/private.flow", "20250102", "me");
+    EXPECT_EQ(file.read(), 7);
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+}
+
 TEST(PositionFile, AnotherOwnerFindsZeroAndLeavesZero) {
     const TemporaryFolder folder;
     if (setxattr(folder.path().c_str(), "user.probe", "", 0, 0) != 0) GTEST_SKIP() << "no extended attributes here";
