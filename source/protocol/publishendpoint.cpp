@@ -8,10 +8,13 @@
 namespace KeloBase {
 
 bool PublishEndPoint::on_subscribe_req(std::uint32_t subscriber, std::uint32_t count, Micros now) {
-    if (!is_written(count) || (once_ && is_before(static_cast<int>(count), confirmed_))) return false;
+    const auto known = subscribers_.find(subscriber);
+    const int confirmed = known == subscribers_.end() ? confirmed_ : known->second.confirmed;
+    if (!is_written(count) || (once_ && is_before(static_cast<int>(count), confirmed))) return false;
     PublishInfo& info = subscribers_[subscriber];
     info.heard = now;
-    confirmed_ = std::max(confirmed_, static_cast<int>(count));
+    info.confirmed = static_cast<int>(count);
+    confirmed_ = std::max(confirmed_, info.confirmed);
     PublishPort* port = get_publish_port(info, static_cast<int>(count));
     if (port) {
         port->append_subscriber();
@@ -48,6 +51,7 @@ void PublishEndPoint::on_ack(std::uint32_t subscriber, std::uint32_t count, Micr
     confirmed_ = std::max(confirmed_, static_cast<int>(count));
     const auto known = subscribers_.find(subscriber);
     if (known == subscribers_.end()) return;
+    known->second.confirmed = std::max(known->second.confirmed, static_cast<int>(count));
     known->second.acknowledged = static_cast<int>(count);
     known->second.heard = now;
 }

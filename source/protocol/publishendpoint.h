@@ -40,8 +40,8 @@ public:
     /// From a subscriber that has not asked, or was dropped, it confirms and does nothing else.
     void on_ack(std::uint32_t subscriber, std::uint32_t count, Micros now);
 
-    /// For requests, which must not be executed twice: what is confirmed is never sent again, and whoever asks for it is
-    /// ignored.
+    /// For requests, which must not be executed twice: whoever asks again for what it has confirmed itself is ignored,
+    /// and so is a new subscriber that asks for what anybody has confirmed.
     void serve_once() { once_ = true; }
 
     /// The package has left by another way.
@@ -70,6 +70,7 @@ public:
 private:
     struct PublishInfo {
         Micros heard = 0;
+        int confirmed = 0;
         std::optional<int> acknowledged;
         PublishPort* port = nullptr;
     };

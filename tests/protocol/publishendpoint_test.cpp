@@ -156,6 +156,20 @@ TEST_F(Publisher, OneThatServesOnceSendsNothingAgainThatIsConfirmed) {
     ack(1, 3);
     EXPECT_FALSE(end_point.on_subscribe_req(2, 2, now));
     EXPECT_EQ(pass(), (Numbers{4}));
+    ack(1, 1);  // as for another flow in the same group
+    EXPECT_FALSE(end_point.on_subscribe_req(1, 1, now));
+    EXPECT_EQ(pass(), Numbers{});
+}
+
+TEST_F(Publisher, OneThatServesOnceStillRepeatsWhatOnlyAnotherHasConfirmed) {
+    end_point.serve_once();
+    ask(1, 0);
+    ask(2, 0);
+    write(2);
+    EXPECT_EQ(pass(), (Numbers{1, 2}));
+    ack(2, 2);
+    ask(1, 1);
+    EXPECT_EQ(pass(), (Numbers{2}));
 }
 
 TEST_F(Publisher, GoesOnWhereTheNumbersWrap) {
