@@ -6,7 +6,9 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <cctype>
 #include <cerrno>
+#include <cstdio>
 
 #include "base/clock.h"
 #include "base/descriptor.h"
@@ -14,8 +16,15 @@
 namespace KeloBase {
 
 std::optional<sockaddr_in> make_address(const char* ip, int port) {
+    // The system's own functions refuse zeros in front, or take the number for an octal one.
+    unsigned a = 0, b = 0, c = 0, d = 0;
+    char behind = ' ';
+    const int read = ip ? std::sscanf(ip, "%3u.%3u.%3u.%3u%c", &a, &b, &c, &d, &behind) : 0;
+    if (read < 4 || std::max({a, b, c, d}) > 255 || !std::isspace(static_cast<unsigned char>(behind))) return {};
+    if (port < 1 || port > UINT16_MAX) return {};
+
     sockaddr_in address{};
-    if (!ip || port < 1 || port > UINT16_MAX || inet_pton(AF_INET, ip, &address.sin_addr) != 1) return std::nullopt;
+    address.sin_addr.s_addr = htonl(a << 24 | b << 16 | c << 8 | d);
     address.sin_family = AF_INET;
     address.sin_port = htons(static_cast<std::uint16_t>(port));
     return address;

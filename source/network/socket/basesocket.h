@@ -8,7 +8,8 @@
 
 namespace KeloBase {
 
-/// Null unless `ip` is four decimal numbers with dots between, and `port` lies in 1..65535.
+/// Null unless `ip` is four decimal numbers with dots between, and perhaps white space behind, and `port` lies
+/// in 1..65535.
 std::optional<sockaddr_in> make_address(const char* ip, int port);
 
 /// An IPv4 socket. Descriptor 0 means that there is none. No operation is ended by a signal or raises one.

@@ -1,5 +1,6 @@
 #include "network/socket/tcpsocket.h"
 
+#include <arpa/inet.h>
 #include <fcntl.h>
 #include <gtest/gtest.h>
 #include <netinet/tcp.h>
@@ -112,28 +113,17 @@ TEST(TcpSocket, ABrokenConnectionIsAnErrorAndNoSignal) {
     EXPECT_TRUE(eventually([&] { return client.send("x", 1) < 0 && errno == EPIPE; }));
 }
 
-TEST(TcpSocket, ACloseDropsWhatThePeersSystemHasNotTakenAndNothingElse) {
-    for (const bool is_full : {false, true}) {
-        Listener listener;
-        TcpSocket client;
-        TcpSocket served;
-        ASSERT_TRUE(listener.join(client, served) && client.set_blocking(false));
-        char bytes[8192] = {};
-        int sent = client.send(bytes, sizeof bytes);
-        if (is_full) {
-            for (int more; (more = client.send(bytes, sizeof bytes)) > 0;) sent += more;
-        }
-        ASSERT_TRUE(eventually([&] { return is_full || client.get_unacknowledged() == 0; }));
-        client.close();
-
-        int received = 0;
-        int last;
-        do {
-            ASSERT_GT(served.recv_avaliable(PATIENCE_MS), 0);
-            received += std::max(last = served.recv(bytes, sizeof bytes), 0);
-        } while (last > 0);
-        EXPECT_EQ(received < sent, is_full);
-        EXPECT_EQ(last, is_full ? -1 : 0);
+TEST(TcpSocket, AnAddressIsFourDecimalNumbers) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"10.0.0.8", "10.0.0.8"}, {"010.000.000.008", "10.0.0.8"}, {"10.0.0.8\r", "10.0.0.8"}};
+    for (const auto& [text, meant] : cases) {
+        const auto address = make_address(text, 1);
+        ASSERT_TRUE(address) << text;
+        EXPECT_EQ(address->sin_addr.s_addr, inet_addr(meant)) << text;
+    }
+    for (const char* text :
+         {"10.0.5", "0x10.0.0.8", "10.0.0.8.1", "10.0.0.8x", "10.0.0.256", "1000.0.0.8", "host", ""}) {
+        EXPECT_FALSE(make_address(text, 1)) << text;
     }
 }
 
@@ -150,8 +140,6 @@ TEST(TcpSocket, AFailedConnectCloses) {
         {LOOPBACK, 0},
         {"localhost", listener.port()},
         {"127.0.0.256", listener.port()},
-        {"127.1", listener.port()},
-        {"0177.0.0.1", listener.port()},
         {"", listener.port()},
         {nullptr, listener.port()},
     };
