@@ -12,14 +12,14 @@
 #include <cstring>
 #include <fstream>
 
-inline bool bring_up(const char* interface) {
+inline bool switch_interface(const char* interface, bool on) {
     ifreq request{};
     std::strcpy(request.ifr_name, interface);
-    request.ifr_flags = IFF_UP;
+    request.ifr_flags = on ? IFF_UP : 0;
     const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    const bool up = ioctl(fd, SIOCSIFFLAGS, &request) == 0;
+    const bool done = ioctl(fd, SIOCSIFFLAGS, &request) == 0;
     close(fd);
-    return up;
+    return done;
 }
 
 /// Leaves the calling thread without any network when it fails half way.
@@ -32,7 +32,7 @@ inline bool try_own_network() {
         std::ofstream("/proc/self/uid_map") << user << ' ' << user << " 1";
         std::ofstream("/proc/self/gid_map") << group << ' ' << group << " 1";
     }
-    return bring_up("lo");
+    return switch_interface("lo", true);
 }
 
 /// Moves the calling thread, and the threads that it starts afterwards, into a network of their own that has only its
@@ -55,5 +55,5 @@ inline bool add_interface(const char* address) {
     const int fd = socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0);
     const bool added = ioctl(fd, SIOCBRADDBR, bridge.ifr_name) == 0 && ioctl(fd, SIOCSIFADDR, &bridge) == 0;
     close(fd);
-    return added && bring_up(bridge.ifr_name);
+    return added && switch_interface(bridge.ifr_name, true);
 }

@@ -30,12 +30,6 @@ bool TcpSocket::open(int fd) {
     return get_pair_name();
 }
 
-// A reset would also stop a peer that has not yet read all it got.
-void TcpSocket::close() {
-    if (get_unacknowledged() == 0) set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = 0, .l_linger = 0});
-    BaseSocket::close();
-}
-
 bool TcpSocket::listen(int backlog) { return BaseSocket::listen(backlog) && read_end(getsockname, get_fd(), local_); }
 
 int TcpSocket::accept() {
@@ -52,7 +46,6 @@ bool TcpSocket::connect(const char* ip, int port) {
 
 bool TcpSocket::begin_connect(const char* ip, int port) {
     if (!set_blocking(false)) return false;
-    set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = 1, .l_linger = 0});
     if (!BaseSocket::connect(ip, port) && errno != EINPROGRESS && errno != EINTR) return false;
     get_pair_name();
     return true;
@@ -70,6 +63,14 @@ int TcpSocket::get_unacknowledged() const {
     int bytes = 0;
     return is_valid() && ioctl(get_fd(), SIOCOUTQ, &bytes) == 0 ? bytes : 0;
 }
+
+bool TcpSocket::is_repeating() const {
+    tcp_info info{};
+    socklen_t size = sizeof info;
+    return get_option(IPPROTO_TCP, TCP_INFO, &info, &size) && info.tcpi_retransmits > 0;
+}
+
+void TcpSocket::reset_at_end(bool reset) { set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = reset, .l_linger = 0}); }
 
 bool TcpSocket::get_pair_name() {
     const bool local = read_end(getsockname, get_fd(), local_);

@@ -20,16 +20,9 @@ public:
 
     enum class Connect { pending, done, failed };
 
-    ~TcpSocket() override { TcpSocket::close(); }
-
     /// Both set TCP_NODELAY.
     bool open() override;
     bool open(int fd) override;
-
-    /// Of a connection that was made here, what the peer's system has not acknowledged is dropped, also when the
-    /// program is killed: the system would go on sending it, and a peer could get it behind what the next connection
-    /// brings.
-    void close() override;
 
     bool listen(int backlog) override;
 
@@ -56,6 +49,14 @@ public:
 
     /// Bytes that were sent and that the peer's system has not acknowledged; 0 when that is unknown.
     int get_unacknowledged() const;
+
+    /// True while the peer's system does not acknowledge what it is sent again and again.
+    bool is_repeating() const;
+
+    /// How the connection ends, at a `close` or with the program. By a reset, what the peer's system has not
+    /// acknowledged is dropped, and a peer that writes before it has read all may lose the rest. Otherwise the system
+    /// goes on sending.
+    void reset_at_end(bool reset);
 
     /// Known from `begin_connect` or `listen` on; empty before.
     const Endpoint& get_local() const { return local_; }

@@ -115,6 +115,7 @@ void TcpVazuClientChannel::establish() {
 void TcpVazuClientChannel::drop_socket() {
     if (!is_valid()) return;
     reactor_->delete_channel(this);
+    if (!accepted_) socket_.reset_at_end(socket_.get_unacknowledged() > 0);
     socket_.close();
 }
 
@@ -167,6 +168,7 @@ void TcpVazuClientChannel::send_sub_req() {
 }
 
 void TcpVazuClientChannel::send_heart_beat() {
+    if (!accepted_) socket_.reset_at_end(socket_.is_repeating());
     if (connected_ && Clock::monotonic() - last_send_ >= SECOND && !is_available()) send_control(0, 0);
 }
 

@@ -36,8 +36,9 @@ public:
     /// Takes over an accepted connection.
     void create(int fd);
 
-    /// Drops what was not sent, and starts the dialog flows anew unless the connection was accepted. The session hears
-    /// `on_disconnected` if it had heard `on_connected`.
+    /// Drops what was not sent. Unless the connection was accepted, it also drops what the front's system has not
+    /// acknowledged, which could otherwise arrive behind what the next connection brings, and starts the dialog flows
+    /// anew. The session hears `on_disconnected` if it had heard `on_connected`.
     int close(int reason) override;
 
     /// A second flow with the same id is ignored.
@@ -54,7 +55,8 @@ public:
     /// True pauses reception, until false or the next `connect`. Bytes that wait keep the reactor awake meanwhile.
     void set_blocking(bool blocking) { paused_ = blocking; }
 
-    /// Sends a heartbeat unless something was sent within the last second, or waits to be.
+    /// Once a second: sends a heartbeat unless something was sent within the last second, or waits to be. Also prepares
+    /// for the program's death: what the front's system does not acknowledge is to die with it.
     void send_heart_beat();
 
     /// When nothing waits to be sent: tells the peer that no more will come. Reception goes on until the peer, having

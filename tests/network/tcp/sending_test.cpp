@@ -4,6 +4,7 @@
 
 #include "network/tcp/client.h"
 #include "support/asleep.h"
+#include "support/ownnetwork.h"
 
 namespace tcptest {
 namespace {
@@ -201,8 +202,42 @@ TEST_P(FullSocket, NothingOfItReachesTheNextConnection) {
     EXPECT_EQ(std::ranges::count_if(server.received(2), &Package::is_subscribe_request), 3);
 }
 
+TEST_P(FullSocket, WhatTheServersSystemHasNotTakenIsDroppedAtAClose) {
+    client.close();
+    server.deafen(false);
+    ASSERT_TRUE(server.wait_closed());
+    EXPECT_LT(server.data().size(), sent.size());
+}
+
 INSTANTIATE_TEST_SUITE_P(, FullSocket, testing::Bool(),
                          [](const auto& row) { return row.param ? "scrambled" : "clear"; });
+
+// The kernel ends a killed program's connections as was said beforehand.
+TEST(Outage, WhatTheServersSystemDoesNotTakeDiesWithTheProgram) {
+    if (!enter_own_network()) GTEST_SKIP() << "the system allows no network of its own";
+    QuietServer server;
+    Client client;
+    client.connect(server);
+    KeloBase::TcpSocket& socket = *client.session->get_channel()->get_socket();
+    const auto ends_by_reset = [&] {
+        client.pass(SECOND);
+        linger end{};
+        socklen_t size = sizeof end;
+        return socket.get_option(SOL_SOCKET, SO_LINGER, &end, &size) && end.l_onoff != 0;
+    };
+    client.send(body(1));
+    ASSERT_TRUE(server.wait_data(1));
+    EXPECT_FALSE(ends_by_reset()) << "a slow server must be able to read it all";
+
+    switch_interface("lo", false);
+    client.send(body(2));
+    ASSERT_TRUE(eventually([&] { return socket.is_repeating(); }));
+    EXPECT_TRUE(ends_by_reset());
+
+    switch_interface("lo", true);
+    ASSERT_TRUE(server.wait_data(2) && eventually([&] { return !socket.is_repeating(); }));
+    EXPECT_FALSE(ends_by_reset());
+}
 
 }  // namespace
 }  // namespace tcptest
