@@ -319,7 +319,8 @@ public:
     ///                        could take the logout last.
     ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must
     ///                        be theirs alone, and queries need another. A call takes under a microsecond.
-    /// udp_local_address  The local interface for mode '1', as a dotted address.
+    /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached. With
+    ///                    another one all stays on TCP.
     static CKELOVazuSPTraderApi* CreateVazuSPTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                        char mode = '0', const char* udp_local_address = nullptr);
 
@@ -337,7 +338,8 @@ public:
     ///
     /// It takes three threads and about ten descriptors; where these run short, no callback ever comes. The threads may
     /// run where the caller may: pin your own thread to a core afterwards. They block signals, which go to your
-    /// program's other threads, and a thread or program that you start from a callback inherits that.
+    /// program's other threads: in a callback raise() does nothing, and a thread or program that you start there
+    /// inherits the block.
     virtual void Init() = 0;
 
     /// Waits until another thread has called Release, and returns 0; before Init, at once.

@@ -176,7 +176,8 @@ public:
     ///
     /// It takes two to four threads and about ten descriptors; where these run short, no callback ever comes. Threads
     /// that are not bound may run where the caller may: pin your own thread to a core afterwards. They block signals,
-    /// which go to your program's other threads, and a thread or program that you start from a callback inherits that.
+    /// which go to your program's other threads: in a callback raise() does nothing, and a thread or program that you
+    /// start there inherits the block.
     virtual void Init(const char* cores) = 0;
 
     /// Waits until another thread has called Release, and returns 0; while Init has started nothing, at once.
