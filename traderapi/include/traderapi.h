@@ -317,8 +317,9 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. What has not arrived by then is dropped. Only an answer proves that a request has arrived:
-    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
+    /// back within a second. What has not arrived by then is dropped. A program that ends without Release drops it at
+    /// once. Only an answer proves that a request has arrived: wait for those that matter first. Never from a callback,
+    /// and not while other threads still call (Join may wait).
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.

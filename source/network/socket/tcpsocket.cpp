@@ -64,12 +64,6 @@ int TcpSocket::get_unacknowledged() const {
     return is_valid() && ioctl(get_fd(), SIOCOUTQ, &bytes) == 0 ? bytes : 0;
 }
 
-bool TcpSocket::is_repeating() const {
-    tcp_info info{};
-    socklen_t size = sizeof info;
-    return get_option(IPPROTO_TCP, TCP_INFO, &info, &size) && info.tcpi_retransmits > 0;
-}
-
 void TcpSocket::reset_at_end(bool reset) { set_option(SOL_SOCKET, SO_LINGER, linger{.l_onoff = reset, .l_linger = 0}); }
 
 bool TcpSocket::get_pair_name() {

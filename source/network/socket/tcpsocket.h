@@ -50,9 +50,6 @@ public:
     /// Bytes that were sent and that the peer's system has not acknowledged; 0 when that is unknown.
     int get_unacknowledged() const;
 
-    /// True while the peer's system does not acknowledge what it is sent again and again.
-    bool is_repeating() const;
-
     /// How the connection ends, at a `close` or with the program. By a reset, what the peer's system has not
     /// acknowledged is dropped, and a peer that writes before it has read all may lose the rest. Otherwise the system
     /// goes on sending.

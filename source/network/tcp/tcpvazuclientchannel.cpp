@@ -18,6 +18,9 @@ constexpr std::size_t READ_SIZE = 32 * 1024;
 constexpr std::size_t WRITE_SIZE = 48 * 1024;
 constexpr std::size_t CONTROL_SEGMENT = 1024;
 
+// Longer than the peer's system usually takes to acknowledge what its program has not read.
+constexpr Micros ACKNOWLEDGE_TIME = 50 * MILLISECOND;
+
 template <class Items>
 auto* item_of(Items& items, std::uint16_t flow_id) {
     const auto item = std::ranges::find(items, flow_id, [](const auto& each) { return each.flow->get_flow_id(); });
@@ -115,7 +118,8 @@ void TcpVazuClientChannel::establish() {
 void TcpVazuClientChannel::drop_socket() {
     if (!is_valid()) return;
     reactor_->delete_channel(this);
-    if (!accepted_) socket_.reset_at_end(socket_.get_unacknowledged() > 0);
+    reactor_->free_timer(std::exchange(acknowledge_timer_, nullptr));
+    if (std::exchange(resets_, false)) socket_.reset_at_end(socket_.get_unacknowledged() > 0);
     socket_.close();
 }
 
@@ -168,7 +172,6 @@ void TcpVazuClientChannel::send_sub_req() {
 }
 
 void TcpVazuClientChannel::send_heart_beat() {
-    if (!accepted_) socket_.reset_at_end(socket_.is_repeating());
     if (connected_ && Clock::monotonic() - last_send_ >= SECOND && !is_available()) send_control(0, 0);
 }
 
@@ -265,6 +268,9 @@ void TcpVazuClientChannel::get_fd(int& read_fd, int& write_fd) {
 
 int TcpVazuClientChannel::send() {
     if (!connected_) return continue_connect(false);
+    if (resets_ && !acknowledge_timer_) {
+        acknowledge_timer_ = reactor_->append_timer(0, ACKNOWLEDGE_TIME, true, this);
+    }
     if (sub_req_due_) send_sub_req();
     if (!is_available()) return reactor_->is_spinning() ? SEND_NONE : SEND_IDLE;
 
@@ -288,6 +294,15 @@ void TcpVazuClientChannel::send_early() {
     if (!connected_ || send_failure_ != 0) return;
     send_failure_ = transmit();
     last_send_ = Clock::monotonic();
+}
+
+// What the peer's system has acknowledged, even a slow peer is to read, however the connection ends.
+bool TcpVazuClientChannel::on_timer(int /*id*/) {
+    resets_ = socket_.get_unacknowledged() > 0;
+    if (resets_) return true;
+    socket_.reset_at_end(false);
+    acknowledge_timer_ = nullptr;
+    return false;
 }
 
 int TcpVazuClientChannel::transmit() {
@@ -315,6 +330,7 @@ int TcpVazuClientChannel::transmit(FlowReader& reader) {
     if (written > 0 && &reader != pub_items_.front().reader.get()) {
         if (answer_reader_) answer_reader_->wake_up(true);
         last_data_ = Clock::monotonic();
+        if (!accepted_ && !std::exchange(resets_, true)) socket_.reset_at_end(true);
     }
     if (written == bytes.size()) return 0;
 

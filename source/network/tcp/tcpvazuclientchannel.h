@@ -21,7 +21,7 @@ namespace KeloBase {
 /// Published flows are sent as they are stored. Received bytes are read into one buffer, and each checked package is
 /// copied into its flow: answers and returns take turns on the wire, so a read straight into a flow would mostly pick
 /// the wrong one and copy more.
-class TcpVazuClientChannel final : public VazuChannel {
+class TcpVazuClientChannel final : public VazuChannel, Handler {
 public:
     TcpVazuClientChannel(ChannelReactor* reactor, VazuClientSession* session);
     ~TcpVazuClientChannel() override;
@@ -55,8 +55,7 @@ public:
     /// True pauses reception, until false or the next `connect`. Bytes that wait keep the reactor awake meanwhile.
     void set_blocking(bool blocking) { paused_ = blocking; }
 
-    /// Once a second: sends a heartbeat unless something was sent within the last second, or waits to be. Also prepares
-    /// for the program's death: what the front's system does not acknowledge is to die with it.
+    /// Sends a heartbeat unless something was sent within the last second, or waits to be.
     void send_heart_beat();
 
     /// When nothing waits to be sent: tells the peer that no more will come. Reception goes on until the peer, having
@@ -94,6 +93,7 @@ private:
         Subscription subscription;
     };
 
+    bool on_timer(int id) override;
     PubItem* get_pub_item(std::uint16_t flow_id);
     SubItem* get_sub_item(std::uint16_t flow_id);
     int continue_connect(bool last_chance);
@@ -118,6 +118,12 @@ private:
     bool connected_ = false;
     bool paused_ = false;
     bool sending_ended_ = false;
+
+    // While the peer's system may not have all that published flows have sent, the connection would end by a reset,
+    // also when the program is killed: else an order could arrive behind what the next connection brings.
+    bool resets_ = false;
+    Timer* acknowledge_timer_ = nullptr;
+
     Micros last_send_ = 0;
     Micros last_data_ = LONG_AGO;
     Micros last_recv_ = 0;

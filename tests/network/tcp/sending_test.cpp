@@ -213,30 +213,28 @@ INSTANTIATE_TEST_SUITE_P(, FullSocket, testing::Bool(),
                          [](const auto& row) { return row.param ? "scrambled" : "clear"; });
 
 // The kernel ends a killed program's connections as was said beforehand.
-TEST(Outage, WhatTheServersSystemDoesNotTakeDiesWithTheProgram) {
+TEST(Outage, WhatTheServersSystemHasNotTakenDiesWithTheProgram) {
     if (!enter_own_network()) GTEST_SKIP() << "the system allows no network of its own";
     QuietServer server;
     Client client;
     client.connect(server);
-    KeloBase::TcpSocket& socket = *client.session->get_channel()->get_socket();
     const auto ends_by_reset = [&] {
-        client.pass(SECOND);
         linger end{};
         socklen_t size = sizeof end;
-        return socket.get_option(SOL_SOCKET, SO_LINGER, &end, &size) && end.l_onoff != 0;
+        client.pass(SECOND / 2);
+        return client.session->get_channel()->get_socket()->get_option(SOL_SOCKET, SO_LINGER, &end, &size) &&
+               end.l_onoff;
     };
-    client.send(body(1));
-    ASSERT_TRUE(server.wait_data(1));
-    EXPECT_FALSE(ends_by_reset()) << "a slow server must be able to read it all";
-
-    switch_interface("lo", false);
-    client.send(body(2));
-    ASSERT_TRUE(eventually([&] { return socket.is_repeating(); }));
-    EXPECT_TRUE(ends_by_reset());
-
-    switch_interface("lo", true);
-    ASSERT_TRUE(server.wait_data(2) && eventually([&] { return !socket.is_repeating(); }));
-    EXPECT_FALSE(ends_by_reset());
+    for (const bool outage : {false, true, false}) {
+        switch_interface("lo", !outage);
+        client.send(body(1));
+        if (outage) {
+            for (int i = 0; i < 10; ++i) EXPECT_TRUE(ends_by_reset());
+        } else {
+            EXPECT_TRUE(eventually([&] { return !ends_by_reset(); })) << "a slow server can still read it all";
+        }
+    }
+    EXPECT_TRUE(server.wait_data(3));
 }
 
 }  // namespace
