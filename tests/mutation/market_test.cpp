@@ -10,6 +10,7 @@
 
 #include "base/clock.h"
 #include "base/kelosem.h"
+#include "client/callbacks.h"
 #include "front/group.h"
 #include "front/marketfront.h"
 #include "mutation/loop.h"
@@ -17,12 +18,14 @@
 #include "support/eventually.h"
 #include "support/ownnetwork.h"
 #include "xmdapi.h"
+#include "xmdapi/surface.h"
 
 namespace mutation {
 namespace {
 
 using namespace front;
 using namespace KELOLEV1API;
+using KeloBase::routes::RecordOf;
 
 constexpr View DERIVED = "RapidMarketData";
 constexpr View GREETING = "the group was joined";
@@ -56,19 +59,6 @@ std::pair<char, std::string> key_of(const Record& record) {
 Record the_end(View record) { return market_record(record, {{"ExchangeID", '1'}, {"SecurityID", THE_END}}); }
 
 // ---- The customer
-
-#define BY_SECURITY(KIND)                          \
-    KIND(MarketData, MarketData)                   \
-    KIND(PHMarketData, PHMarketData)               \
-    KIND(SpecialMarketData, SpecialMarketData)     \
-    KIND(SimplifyMarketData, SimplifyMarketData)   \
-    KIND(SecurityStatus, SecurityStatus)           \
-    KIND(IOPV, IOPV)                               \
-    KIND(SPMarketData, MarketData)                 \
-    KIND(SPSimplifyMarketData, SimplifyMarketData) \
-    KIND(SPSecurityStatus, SecurityStatus)         \
-    KIND(RapidMarketData, RapidMarketData)
-#define BY_MARKET(KIND) KIND(MarketStatus, MarketStatus) KIND(ImcParams, ImcParams) KIND(SPMarketStatus, MarketStatus)
 
 class Customer : CKELOVazuXMdSpi {
 public:
@@ -114,9 +104,10 @@ private:
     }
 
     template <class Structure>
-    void hear(View kind, View layout, Structure* structure) {
+    void hear(View kind, Structure* structure) {
         check(structure);
-        const Record record(market_data().layout(layout), bytes_of(*structure));
+        const Record record(market_data().layout(market_data().message("Rtn" + std::string(kind)).record),
+                            bytes_of(*structure));
         std::memset(structure, 'w', sizeof *structure);  // it is the customer's, and must reach no snapshot
         if (key_of(record).second == THE_END) return ended_.post();
         if (key_of(record).second == GREETING) return void(hears_derived = true);
@@ -135,20 +126,15 @@ private:
     void OnRspUserLogout(CKELOVazuUserLogoutField* logout, Info* info, int) override { check(logout, info); }
     void OnRspGetConnectionInfo(CKELOVazuConnectionInfoField* own, Info* info, int) override { check(own, info); }
 
-#define KIND(Name, Record, Specific)                                                                      \
-    void OnRspSub##Name(CKELOVazu##Specific##Field* which, Info* info) override { check(which, info); }   \
-    void OnRspUnSub##Name(CKELOVazu##Specific##Field* which, Info* info) override { check(which, info); } \
-    void OnRtn##Name(CKELOVazu##Record##Field* record) override { hear(#Name, #Record, record); }
-#define SECURITY(Name, Record) KIND(Name, Record, SpecificSecurity)
-#define MARKET(Name, Record) KIND(Name, Record, SpecificMarket)
-#define ROW(Name, Record) \
-    void OnRspInquiry##Name##Mirror(CKELOVazu##Record##Field* row, Info* info, int, bool) override { check(row, info); }
-    BY_SECURITY(SECURITY)
-    BY_MARKET(MARKET)
-    ROW(MarketData, MarketData)
-    ROW(PHMarketData, PHMarketData)
-    ROW(SpecialMarketData, SpecialMarketData)
-    ROW(SPMarketData, MarketData)
+#define KIND(Name, By, ...)                                                                                 \
+    void OnRspSub##Name(CKELOVazuSpecific##By##Field* which, Info* info) override { check(which, info); }   \
+    void OnRspUnSub##Name(CKELOVazuSpecific##By##Field* which, Info* info) override { check(which, info); } \
+    void OnRtn##Name(RecordOf<&CKELOVazuXMdSpi::OnRtn##Name>* record) override { hear(#Name, record); }
+#define INQUIRY(Name, Row, ...) \
+    void OnRspInquiry##Name##Mirror(CKELOVazu##Row##Field* row, Info* info, int, bool) override { check(row, info); }
+    EACH_KIND(KIND)
+    EACH_INQUIRY(INQUIRY)
+#undef KIND
 
     Returns heard_;
     KeloBase::KeloSem ended_;
@@ -167,12 +153,12 @@ public:
 
         char* all = nullptr;
         char* codes[] = {codes_[0].data(), codes_[1].data()};
-#define SUBSCRIBE_CODES(Name, Record)             \
+#define SUBSCRIBE_Security(Name)                  \
     customer_.api->Subscribe##Name(&all, 1, '1'); \
     customer_.api->Subscribe##Name(codes, 2, '2');
-#define SUBSCRIBE_MARKET(Name, Record) customer_.api->Subscribe##Name('1');
-        BY_SECURITY(SUBSCRIBE_CODES)
-        BY_MARKET(SUBSCRIBE_MARKET)
+#define SUBSCRIBE_Market(Name) customer_.api->Subscribe##Name('1');
+#define KIND(Name, By, ...) SUBSCRIBE_##By(Name)
+        EACH_KIND(KIND)
 
         const Bytes greeting = datagram(DERIVED, the_end(DERIVED).set("SecurityID", GREETING).bytes());
         EXPECT_TRUE(eventually([&] { return derive_.send(greeting), customer_.hears_derived.load(); }));
