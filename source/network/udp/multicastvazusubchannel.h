@@ -28,9 +28,7 @@ public:
     void subscribe(std::uint16_t flow_id, int count);
 
     /// Takes no more of this flow.
-    void unsubscribe(VazuFlow* flow) {
-        std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; });
-    }
+    void unsubscribe(VazuFlow* flow) { std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; }); }
 
     /// False when something is subscribed and nothing has come for ten heartbeat times.
     bool check_status() const;
