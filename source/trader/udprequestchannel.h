@@ -24,6 +24,9 @@ public:
     void open(const Endpoint& group, const std::string& local_address);
     void close() { session_.close(CLOSE_ASKED); }
 
+    /// `call_back` is shown all that comes.
+    void register_call_back(VazuSessionCallBack* call_back) { session_.register_call_back(call_back); }
+
     /// From now on it only brings answers: requests that the front has not taken are never sent, and none again.
     void end_requests();
 

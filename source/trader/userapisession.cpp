@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include "protocol/received.h"
+
 namespace KeloBase {
 
 UserApiSession::UserApiSession(ChannelReactor* reactor, Endpoint front, bool encrypt, const TraderProfile& profile,
@@ -138,6 +140,19 @@ void UserApiSession::end_udp_requests() {
     });
 }
 
+// With the logout the front takes its group back, and may give it to the user's next program. That would be sent our
+// last requests if their end waited until the callback thread hears of the logout.
+void UserApiSession::on_package(VazuPackage::Header* package) {
+    VazuNode::Header* root = package->root();
+    if (package->flow_id != VAZU_DIALOG_SUBJECT || root->id != profile_.logout_answer) return;
+    VazuNode::Iterator leaves(root);
+    leaves.next();
+    VazuNode::Header* info = leaves.next();
+    if (!info || Received<VazuRspInfoField>(info)->ErrorID != 0) return;
+    return_to_tcp();
+    udp_->end_requests();
+}
+
 void UserApiSession::close_udp_channel() {
     reactor_->call([this] {
         return_to_tcp();
@@ -158,6 +173,7 @@ VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::s
             reroute_udp_flows();
         };
         udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_asked, on_lost);
+        udp_->register_call_back(this);
         udp_->open(group, local_address);
         reroute_udp_flows();
         answers = udp_->get_dialog_sub_flow();

@@ -23,7 +23,7 @@ namespace KeloBase {
 
 /// One trade connection: admits and writes requests, carries the subscribed flows, and runs the UDP request channel
 /// when there is one. Requests come from any thread, everything else from the callback thread.
-class UserApiSession final : public FrontSession {
+class UserApiSession final : public FrontSession, VazuSessionCallBack {
 public:
     /// Appends a request's record to `root`. Called under the session's mutex.
     using Introduction = std::function<void(VazuNode* root, const Terminal& terminal, int request_id)>;
@@ -130,6 +130,7 @@ private:
     void greet() override;
     void send_kept_login();
     void on_down(int reason) override;
+    void on_package(VazuPackage::Header* package) override;
 
     const TraderProfile& profile_;
 

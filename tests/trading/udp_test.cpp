@@ -227,6 +227,28 @@ TEST_F(Udp, ServesOneLoginAndRepeatsNothingWhenTheFrontStartsAfresh) {
     EXPECT_TRUE(customer.wait("OnRspOrderAction")) << "a late answer is heard";
 }
 
+// The front has not acknowledged the logout yet, and gives the group to another program, which holds one request.
+TEST_F(Udp, TheNextProgramInTheGroupIsSentNothingBehindALogoutThatTheCallbacksHaveYetToHear) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    peer.automatic(false);
+    order_and_wait(1);
+    Gate gate(customer, "OnRspError");
+    front.push("RspError");
+    ASSERT_TRUE(gate.wait_reached() && customer.send_logout() == 0 && peer.wait_data(2));
+    const UdpControl answer_stored{UdpControl::ACK, DIALOG, 3};
+    ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), answer_stored) > 0; }));
+
+    const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
+    const auto requests = [&] { return std::ranges::count_if(peer.datagrams(), is_request); };
+    const auto before = requests();
+    peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, 1, 7}.bytes());
+    peer.publish(DIALOG, front.body("RspError", ""));
+    const UdpControl all_stored{UdpControl::ACK, DIALOG, 4};
+    ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), all_stored) > 0; }));
+    EXPECT_EQ(requests(), before);
+}
+
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {
     ASSERT_TRUE(customer.log_in(front));
     for (const auto way : {Front::Way::TCP, Front::Way::UDP}) {
