@@ -12,17 +12,18 @@ const Row* find_row(const std::vector<Row>& rows, Key Row::*column, Key key) {
 }
 
 template <class Row>
-const Row& named(const std::vector<Row>& rows, View name) {
+const Row& named(const std::vector<Row>& rows, View name, View place) {
     if (const Row* row = find_row(rows, &Row::name, name)) return *row;
-    throw std::out_of_range("tests/front/{stock,options,marketdata}.cpp lacks " + std::string(name));
+    throw std::out_of_range("tests/front/{stock,options,marketdata}.cpp: no " + std::string(name) + " in " +
+                            std::string(place));
 }
 
 }  // namespace
 
 const Member* Layout::find(View member) const { return find_row(members, &Member::name, member); }
 
-const Message& Dialect::message(View name) const { return named(messages, name); }
-const Layout& Dialect::layout(View name) const { return named(layouts, name); }
+const Message& Dialect::message(View name) const { return named(messages, name, "messages"); }
+const Layout& Dialect::layout(View name) const { return named(layouts, name, "layouts"); }
 const Message* Dialect::find(int transaction_id) const { return find_row(messages, &Message::id, transaction_id); }
 
 const Message& Dialect::order_return() const {
@@ -66,7 +67,7 @@ std::string Record::text(View member) const {
 }
 
 const Member& Record::at(View member, std::size_t size) const {
-    const Member& place = named(layout_->members, member);
+    const Member& place = named(layout_->members, member, layout_->name);
     if (size != 0 && size != place.size) throw std::invalid_argument("wrong type for " + std::string(member));
     return place;
 }

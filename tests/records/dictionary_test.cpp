@@ -62,7 +62,7 @@ TEST(Dictionary, EveryRecordIsRegisteredAndDescribedAtLoad) {
         {KELOLEV1API::g_all_vazu_field_define, KELOLEV1API::g_all_vazu_field_define_count, 59},
     };
     for (const auto& [table, count, expected_count] : dictionaries) {
-        ASSERT_EQ(count, expected_count);
+        EXPECT_EQ(count, expected_count) << "a new record, or one that is lost? A new query has two.";
         EXPECT_EQ(table[count].desc, nullptr);
         for (int r = 0; r < count; ++r) {
             const FieldDesc& desc = *table[r].desc;

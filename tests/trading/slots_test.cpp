@@ -25,7 +25,10 @@ TEST(Slots, EachMethodHasItsOwn) {
 
 TEST(Slots, EachCallbackHasItsOwn) {
     std::size_t known = 0;
-#define CALLBACK(slot, Name, Record) EXPECT_SLOT(Spi::On##Name, slot)
+    std::size_t returns = 0;
+#define CALLBACK(slot, Name, Record) \
+    EXPECT_SLOT(Spi::On##Name, slot) \
+    returns += !front::View(#Name).starts_with("Rsp");
 #define QUERY(method, slot, Name) EXPECT_SLOT(Spi::OnRspQry##Name, slot)
     EXPECT_SLOT(Spi::OnFrontConnected, 0)
     EXPECT_SLOT(Spi::OnFrontDisconnected, 1)
@@ -35,6 +38,7 @@ TEST(Slots, EachCallbackHasItsOwn) {
     constexpr std::size_t DESTRUCTOR_SLOTS = 2;
     EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
         << "surface.h needs a line for the callback in slot " << known;
+    EXPECT_EQ(returns, RETURNS) << "a new return crashes older programs: raise the first number of the version text";
 }
 
 }  // namespace
