@@ -20,7 +20,9 @@ void watch(int fd, bool ours) {
 void let_go_in_child() {
     const int nowhere = ::open("/dev/null", O_RDWR | O_CLOEXEC);
     for (int fd = 0; fd < MOST_WATCHED; ++fd) {
-        if (is_ours[fd].exchange(false) && dup3(nowhere, fd, O_CLOEXEC) < 0) ::close(fd);
+        if (!is_ours[fd]) continue;
+        is_ours[fd] = false;
+        if (dup3(nowhere, fd, O_CLOEXEC) < 0) ::close(fd);
     }
     if (nowhere >= 0) ::close(nowhere);
 }

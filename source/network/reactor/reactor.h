@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -44,6 +45,8 @@ enum ReactorEvent : int {
 /// an append that is still queued, is safe from inside the object's own call, and ignores what is not listed.
 class Reactor : public Thread {
 public:
+    static constexpr Micros NEVER = INT64_MAX;
+
     explicit Reactor(const char* name = nullptr) : Thread(name) {}
 
     /// Deletes the timers, not the handlers.
@@ -65,6 +68,12 @@ public:
 
     Timer* append_timer(int id, Micros interval, bool active, Handler* handler);
 
+    /// On its thread: from `next` on the timer has its beat again; with `NEVER` it rests.
+    void set_timer(Timer* timer, Micros next) {
+        timer->next = next;
+        next_timer_ = std::min(next_timer_, next);
+    }
+
     /// Deletes the timer, which never fires again. Null is allowed.
     void free_timer(Timer* timer) { remove(EVENT_FREE_TIMER, timer); }
 
@@ -74,8 +83,6 @@ public:
     void disable_handler(Handler* handler) { run_soon(EVENT_DISABLE_HANDLER, handler); }
 
 protected:
-    static constexpr Micros NEVER = INT64_MAX;
-
     /// 0, or -1 for a code that it does not know.
     virtual int on_event(int code, void* param);
 

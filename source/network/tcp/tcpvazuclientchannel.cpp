@@ -111,6 +111,7 @@ int TcpVazuClientChannel::continue_connect(bool last_chance) {
 
 void TcpVazuClientChannel::establish() {
     connected_ = sub_req_due_ = true;
+    acknowledge_timer_ = reactor_->append_timer(0, ACKNOWLEDGE_TIME, true, this);
     last_send_ = last_recv_ = Clock::monotonic();
     session_->on_connected();
 }
@@ -268,8 +269,8 @@ void TcpVazuClientChannel::get_fd(int& read_fd, int& write_fd) {
 
 int TcpVazuClientChannel::send() {
     if (!connected_) return continue_connect(false);
-    if (resets_ && !acknowledge_timer_) {
-        acknowledge_timer_ = reactor_->append_timer(0, ACKNOWLEDGE_TIME, true, this);
+    if (resets_ && acknowledge_timer_->next == Reactor::NEVER) {
+        reactor_->set_timer(acknowledge_timer_, Clock::monotonic() + ACKNOWLEDGE_TIME);
     }
     if (sub_req_due_) send_sub_req();
     if (!is_available()) return reactor_->is_spinning() ? SEND_NONE : SEND_IDLE;
@@ -298,11 +299,12 @@ void TcpVazuClientChannel::send_early() {
 
 // What the peer's system has acknowledged, even a slow peer is to read, however the connection ends.
 bool TcpVazuClientChannel::on_timer(int /*id*/) {
-    resets_ = socket_.get_unacknowledged() > 0;
-    if (resets_) return true;
-    socket_.reset_at_end(false);
-    acknowledge_timer_ = nullptr;
-    return false;
+    resets_ = resets_ && socket_.get_unacknowledged() > 0;
+    if (!resets_) {
+        socket_.reset_at_end(false);
+        reactor_->set_timer(acknowledge_timer_, Reactor::NEVER);
+    }
+    return true;
 }
 
 int TcpVazuClientChannel::transmit() {
