@@ -163,13 +163,14 @@ long long room_of(Pair& pair) {
 
 std::atomic<bool> frozen{false};
 
-/// Holds the reader up in a signal handler while `count` are sent. Returns the microseconds until `heard` have arrived.
+/// Holds the reader up in a signal handler while `count` are sent; the library's threads let no signal but this one
+/// through. Returns the microseconds until `heard` have arrived.
 double time_to_empty(GroupFeed& feed, const Listener& listener, pid_t reader, long long count, long long heard) {
-    signal(SIGUSR1, [](int) {
+    signal(SIGPROF, [](int) {
         for (frozen = true; frozen;) continue;
     });
     const long long goal = listener.heard + heard;
-    tgkill(getpid(), reader, SIGUSR1);
+    tgkill(getpid(), reader, SIGPROF);
     while (!frozen) continue;
     feed.flood(count);
     const double start = now();
