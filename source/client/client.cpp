@@ -54,11 +54,6 @@ void Client::register_identity(const VazuNezoUserInfoField& identity) {
     copy_record(&identity_, identity);
 }
 
-VazuNezoUserInfoField Client::get_identity() {
-    std::lock_guard lock(mutex_);
-    return identity_;
-}
-
 bool Client::has_address() {
     std::lock_guard lock(mutex_);
     return !fronts_.empty() || !name_servers_.empty();

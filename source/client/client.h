@@ -78,8 +78,6 @@ protected:
     std::optional<Endpoint> rotate(FrontSession& session, AddressList& addresses);
     std::optional<Endpoint> rotate_front(FrontSession& session) { return rotate(session, fronts_); }
 
-    VazuNezoUserInfoField get_identity();
-
     /// Takes a name server's answer.
     virtual void register_named_fronts(const char* list) { register_front(list); }
 

@@ -14,7 +14,6 @@
 #include <array>
 #include <bit>
 
-#include "base/text.h"
 #include "client/callbacks.h"
 #include "client/copybyname.h"
 #include "client/requestid.h"
