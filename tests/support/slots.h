@@ -20,6 +20,13 @@ std::size_t slot_count() {
     return slot_of(&Longer::next);
 }
 
+constexpr std::size_t DESTRUCTOR_SLOTS = 2;
+
+/// Counts the method in the caller's `known`, to be held against `slot_count`.
+#define EXPECT_SLOT(method, slot)                              \
+    EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method; \
+    ++known;
+
 /// Calls the entry of an object's virtual table, as a program does that was compiled long ago.
 template <class Result = int, class Object, class... Arguments>
 __attribute__((no_sanitize("undefined"))) Result call_slot(Object* object, std::size_t slot, Arguments... arguments) {

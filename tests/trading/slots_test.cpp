@@ -6,10 +6,6 @@ namespace {
 
 using namespace library;
 
-#define EXPECT_SLOT(method, slot)                              \
-    EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method; \
-    ++known;
-
 TEST(Slots, EachMethodHasItsOwn) {
     std::size_t known = 0;
 #define METHOD(slot, Name) EXPECT_SLOT(Api::Name, slot)
@@ -35,7 +31,6 @@ TEST(Slots, EachCallbackHasItsOwn) {
     EXPECT_SLOT(Spi::OnRspError, 2)
     EACH_CALLBACK(CALLBACK, CALLBACK)
     EACH_QUERY(QUERY)
-    constexpr std::size_t DESTRUCTOR_SLOTS = 2;
     EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
         << "surface.h needs a line for the callback in slot " << known;
     EXPECT_EQ(returns, RETURNS) << "a new return crashes older programs: raise the first number of the version text";

@@ -23,6 +23,12 @@ Numbers orders_in(const std::vector<Package>& packages) {
     return ids;
 }
 
+/// How many datagrams with a request have arrived, repetitions too.
+std::ptrdiff_t request_datagrams(const UdpPeer& peer) {
+    return std::ranges::count_if(peer.datagrams(),
+                                 [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); });
+}
+
 class Udp : public testing::Test {
 protected:
     UdpPeer& offer() {
@@ -220,8 +226,7 @@ TEST_F(Udp, ServesOneLoginAndRepeatsNothingWhenTheFrontStartsAfresh) {
     order_and_wait(4);
 
     EXPECT_EQ(orders_in(front.tcp().data()), from_to(3, 4));
-    const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
-    EXPECT_EQ(std::ranges::count_if(peer.datagrams(), is_request), 2) << "the orders 1 and 2, each once";
+    EXPECT_EQ(request_datagrams(peer), 2) << "the orders 1 and 2, each once";
 
     peer.publish(DIALOG, front.body("RspOrderAction", ""));
     EXPECT_TRUE(customer.wait("OnRspOrderAction")) << "a late answer is heard";
@@ -239,14 +244,12 @@ TEST_F(Udp, TheNextProgramInTheGroupIsSentNothingBehindALogoutThatTheCallbacksHa
     const UdpControl answer_stored{UdpControl::ACK, DIALOG, 3};
     ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), answer_stored) > 0; }));
 
-    const auto is_request = [](const Bytes& datagram) { return datagram.size() > UdpControl{}.bytes().size(); };
-    const auto requests = [&] { return std::ranges::count_if(peer.datagrams(), is_request); };
-    const auto before = requests();
+    const auto before = request_datagrams(peer);
     peer.send(UdpControl{UdpControl::SUBSCRIBE, DIALOG, 1, 7}.bytes());
     peer.publish(DIALOG, front.body("RspError", ""));
     const UdpControl all_stored{UdpControl::ACK, DIALOG, 4};
     ASSERT_TRUE(hurry([&] { return std::ranges::count(peer.controls(), all_stored) > 0; }));
-    EXPECT_EQ(requests(), before);
+    EXPECT_EQ(request_datagrams(peer), before);
 }
 
 TEST_F(Udp, ALogoutsAnswerComesBetweenWhatTcpBroughtBeforeItAndTheNextLogins) {

@@ -13,10 +13,6 @@ namespace {
 using Api = Customer::Api;
 using Spi = Customer::Spi;
 
-#define EXPECT_SLOT(method, slot)                              \
-    EXPECT_EQ(slot_of(&method), std::size_t{slot}) << #method; \
-    ++known;
-
 TEST(Surface, TheMethodsStandInTheirOrder) {
     std::size_t known = 0;
     EXPECT_SLOT(Api::Release, 0)
@@ -58,7 +54,6 @@ TEST(Surface, TheCallbacksStandInTheirOrder) {
 #define INQUIRY(Name, Row, request, answer) EXPECT_SLOT(Spi::OnRspInquiry##Name##Mirror, answer)
     EACH_KIND(KIND)
     EACH_INQUIRY(INQUIRY)
-    constexpr std::size_t DESTRUCTOR_SLOTS = 2;
     EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
         << "surface.h needs a line for the callback in slot " << known;
     static_assert(std::has_virtual_destructor_v<Spi> && !std::is_abstract_v<Spi>);
