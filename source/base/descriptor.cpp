@@ -6,6 +6,8 @@
 
 #include <atomic>
 
+#include "base/nocancel.h"
+
 namespace KeloBase {
 namespace {
 
@@ -18,6 +20,7 @@ void watch(int fd, bool ours) {
 
 // The marks go too: the child may close all that it got, open files of its own under these numbers, and fork again.
 void let_go_in_child() {
+    const NoCancel no_cancel;
     const int nowhere = ::open("/dev/null", O_RDWR | O_CLOEXEC);
     for (int fd = 0; fd < MOST_WATCHED; ++fd) {
         if (!is_ours[fd]) continue;

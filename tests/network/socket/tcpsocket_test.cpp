@@ -213,6 +213,18 @@ TEST(Descriptors, AForkedChildKeepsNoConnectionAlive) {
     waitpid(child, nullptr, 0);
 }
 
+TEST(Descriptors, AForkIsNoPointOfCancellation) {
+    int status = 0;
+    std::thread([&] {
+        pthread_cancel(pthread_self());
+        const pid_t child = fork();
+        if (child == 0) _exit(7);
+        pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, nullptr);
+        waitpid(child, &status, 0);
+    }).join();
+    EXPECT_EQ(WEXITSTATUS(status), 7);
+}
+
 TEST(Descriptors, AClosedStandardStreamIsNotTaken) {
     for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
         const int kept = dup(stream);
