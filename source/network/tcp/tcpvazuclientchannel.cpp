@@ -299,7 +299,7 @@ void TcpVazuClientChannel::send_early() {
 
 // What the peer's system has acknowledged, even a slow peer is to read, however the connection ends.
 bool TcpVazuClientChannel::on_timer(int /*id*/) {
-    resets_ = resets_ && socket_.get_unacknowledged() > 0;
+    resets_ = resets_ && (!half_sent_.empty() || socket_.get_unacknowledged() > 0);
     if (!resets_) {
         socket_.reset_at_end(false);
         reactor_->set_timer(acknowledge_timer_, Reactor::NEVER);
