@@ -52,9 +52,7 @@ MulticastVazuSubChannel::SubItem& MulticastVazuSubChannel::renew(std::uint16_t f
 }
 
 bool MulticastVazuSubChannel::check_status() const {
-    // Timers come before reads, so datagrams may be waiting when it was the reactor that was held up.
-    return sub_items_.empty() || Clock::monotonic() - last_recv_ <= HEART_BEATS_OF_SILENCE * heart_beat_time_ ||
-           socket_.recv_avaliable(0) > 0;
+    return sub_items_.empty() || Clock::monotonic() - last_recv_ <= HEART_BEATS_OF_SILENCE * heart_beat_time_;
 }
 
 // The acknowledgement first: a publisher never goes back behind the last one, and the count may have been lowered.

@@ -30,7 +30,7 @@ public:
     /// Takes no more of this flow.
     void unsubscribe(VazuFlow* flow) { std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; }); }
 
-    /// False when something is subscribed and nothing has come for ten heartbeat times.
+    /// False when something is subscribed and nothing has been read for ten heartbeat times.
     bool check_status() const;
 
     /// Sends the acknowledgements and subscribe requests that are due.

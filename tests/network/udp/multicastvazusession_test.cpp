@@ -348,16 +348,15 @@ TEST_F(UdpSession, SilenceIsCountedInHeartbeatTimesFromTheLastDatagram) {
     EXPECT_EQ(news(), (News{"connected", "-12"}));
 }
 
-TEST_F(UdpSession, AProgramThatWasPausedFindsNoSilenceWhereSomethingWaits) {
-    peer.automatic(false);
-    peer.serve_flows(false);
+// The publisher has given up a program that was paused for so long.
+TEST_F(UdpSession, WhatHasWaitedThroughAPauseIsNoSignOfLife) {
     open();
     reactor.call([&] {
-        Clock::advance(30 * SECOND);
-        EXPECT_FALSE(session->get_channel()->check_status());
         peer.send(front::heartbeat());
-        EXPECT_GT(session->get_channel()->get_socket()->recv_avaliable(20'000), 0);
+        ASSERT_GT(session->get_channel()->get_socket()->recv_avaliable(20'000), 0);
         EXPECT_TRUE(session->get_channel()->check_status());
+        Clock::advance(11 * SECOND);
+        EXPECT_FALSE(session->get_channel()->check_status());
     });
 }
 
