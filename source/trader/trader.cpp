@@ -2,6 +2,8 @@
 
 #include "trader/trader.h"
 
+#include <unistd.h>
+
 #include <filesystem>
 #include <mutex>
 #include <utility>
@@ -20,12 +22,14 @@ constexpr Micros LAST_REQUESTS_WAIT = 800 * MILLISECOND;
 constexpr std::size_t LONGEST_FLOW_PATH = 254;
 constexpr std::size_t LONGEST_LOCAL_ADDRESS = 64;
 
-// Absolute: the program may change its working directory between two logins.
 std::string flow_directory(const char* flow_path) {
-    std::string path(bounded_text(flow_path, LONGEST_FLOW_PATH + 1));
-    if (path.size() > LONGEST_FLOW_PATH) path.clear();
+    const std::string path(bounded_text(flow_path, LONGEST_FLOW_PATH + 1));
+    return path.empty() || path.size() > LONGEST_FLOW_PATH ? "./" : path + '/';
+}
+
+std::string settled(const std::string& directory) {
     std::error_code unknown;
-    return (std::filesystem::current_path(unknown) / path / "").string();
+    return std::filesystem::current_path(unknown) / directory;
 }
 
 }  // namespace
@@ -47,7 +51,8 @@ Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
 Trader::Trader(const TraderProfile& profile, const Settings& settings)
     : Client(profile.network, AddressList::Start::first),
       profile_(profile),
-      flow_directory_(flow_directory(settings.flow_path)),
+      given_flow_directory_(flow_directory(settings.flow_path)),
+      flow_directory_(settled(given_flow_directory_)),
       encrypt_(settings.encrypt),
       mode_(settings.mode),
       udp_local_address_(bounded_text(settings.udp_local_address, LONGEST_LOCAL_ADDRESS)),
@@ -81,6 +86,7 @@ void Trader::init() {
 }
 
 void Trader::create_front_session(const Endpoint& front) {
+    if (euidaccess(flow_directory_.c_str(), W_OK) != 0) flow_directory_ = given_flow_directory_;
     sessions_.emplace(*this, front);
     callback_reactor().append_handler(this);
     sessions().main.session.start();

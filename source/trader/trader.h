@@ -96,7 +96,11 @@ private:
     void dispatch_query(VazuNode::Header* root);
 
     const TraderProfile& profile_;
-    const std::string flow_directory_;
+    const std::string given_flow_directory_;
+
+    // Absolute, as the program may change its working directory between two logins. But where only the given path
+    // leads to a directory that can be written to, it is that.
+    std::string flow_directory_;
     const bool encrypt_;
     const char mode_;
     const std::string udp_local_address_;

@@ -273,4 +273,18 @@ TEST(Resume, TheFlowPathIsADirectoryOrElseTheCurrentOne) {
     }
 }
 
+// As in a container, where it starts at the root.
+TEST(Resume, AProgramMayGoToItsDataBeforeInit) {
+    const fs::path home = fs::current_path();
+    const TemporaryFolder start, data;
+    fs::create_directory(data.path() + "/flows");
+    fs::current_path(start.path());
+    Front front;
+    Customer customer({.flow_path = "flows"});
+    fs::current_path(data.path());
+    EXPECT_TRUE(customer.log_in(front));
+    EXPECT_TRUE(fs::exists(data.path() + "/flows/private.flow"));
+    fs::current_path(home);
+}
+
 }  // namespace
