@@ -22,7 +22,12 @@ UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void
 
 void UdpRequestChannel::open(const Endpoint& group, const std::string& local_address) {
     const int send_port = std::min(group.port, UINT16_MAX) + 1;
-    session_.open(group.host.c_str(), group.port, send_port, "", local_address.c_str());
+    const char* interface = local_address.c_str();
+    // Else the system would choose the one to send from, and perhaps not the one on which the group is joined.
+    if (local_address.empty() || local_address == "0.0.0.0") {
+        interface = session_.get_channel()->get_socket()->choose_adapter(nullptr);
+    }
+    session_.open(group.host.c_str(), group.port, send_port, "", interface);
 }
 
 void UdpRequestChannel::on_connected() { timer_ = reactor_->append_timer(0, CHECK_INTERVAL, true, this); }

@@ -4,6 +4,7 @@
 #include <set>
 #include <thread>
 
+#include "support/ownnetwork.h"
 #include "surface.h"
 #include "trading/scene.h"
 
@@ -101,6 +102,19 @@ TEST(UdpOffer, IsIgnoredInTheOtherModes) {
         ASSERT_TRUE(settle(front, customer) && customer.send_order(1) == 0 && customer.wait("OnRspOrderInsert"));
         EXPECT_EQ(orders_in(front.tcp().data()), Numbers{1}) << mode;
         EXPECT_TRUE(peer.datagrams().empty());
+    }
+}
+
+TEST(UdpOffer, WithoutALocalAddressRequestsLeaveWhereTheGroupIsJoined) {
+    if (!enter_own_network()) GTEST_SKIP() << "the system allows no network of its own";
+    for (const char* none : {"", "0.0.0.0"}) {
+        Front front;
+        Customer customer({.mode = '1', .udp_local_address = none});
+        ASSERT_TRUE(customer.log_in(front));
+        UdpPeer& peer = front.offer_udp();  // on the only interface, to which no default route leads
+        ASSERT_TRUE(move_requests(front, peer, customer) && customer.send_order(1) == 0);
+        EXPECT_TRUE(customer.wait("OnRspOrderInsert"));
+        EXPECT_EQ(orders_in(peer.data()), Numbers{1});
     }
 }
 
