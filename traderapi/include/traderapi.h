@@ -319,7 +319,8 @@ public:
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
     /// back within a second. What has not arrived by then is dropped. A program that ends without Release drops it at
     /// once. Only an answer proves that a request has arrived: wait for those that matter first. Never from a callback,
-    /// and not while other threads still call (Join may wait).
+    /// and not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
+    /// needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.

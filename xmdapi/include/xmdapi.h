@@ -161,6 +161,7 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits only for a callback that is
     /// running; none comes afterwards. Never from a callback, and not while other threads still call (Join may wait).
+    /// It hangs while its caller holds a lock that a callback needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects, or within a second joins. Does nothing a second time, in multicast mode without
