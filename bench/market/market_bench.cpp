@@ -163,8 +163,7 @@ long long room_of(Pair& pair) {
 
 std::atomic<bool> frozen{false};
 
-/// Holds the reader up in a signal handler while `count` are sent; the library's threads let no signal but this one
-/// through. Returns the microseconds until `heard` have arrived.
+/// Holds the reader up in a signal handler while `count` are sent. Returns the microseconds until `heard` have arrived.
 double time_to_empty(GroupFeed& feed, const Listener& listener, pid_t reader, long long count, long long heard) {
     signal(SIGPROF, [](int) {
         for (frozen = true; frozen;) continue;

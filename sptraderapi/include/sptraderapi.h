@@ -339,9 +339,10 @@ public:
     /// tries again every second, with no callback and no output. Wait for OnFrontConnected with a limit.
     ///
     /// It takes three threads and about ten descriptors; where these run short, no callback ever comes. The threads may
-    /// run where the caller may: pin your own thread to a core afterwards. They block signals, which go to your
-    /// program's other threads: in a callback raise() does nothing, and a thread or program that you start there
-    /// inherits the block.
+    /// run where the caller may: pin your own thread to a core afterwards. They block SIGHUP, SIGINT, SIGQUIT,
+    /// SIGTERM and SIGCHLD, which go to your program's other threads: in a callback raise(SIGTERM) does nothing, and a
+    /// thread or program that you start there inherits the block, but a child from fork() does not. If you wait for
+    /// other signals, block them before Init.
     virtual void Init() = 0;
 
     /// Waits until another thread has called Release, and returns 0; before Init, at once.

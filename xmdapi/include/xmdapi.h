@@ -176,9 +176,10 @@ public:
     /// is no number means core 0. TCP mode binds nothing.
     ///
     /// It takes two to four threads and about ten descriptors; where these run short, no callback ever comes. Threads
-    /// that are not bound may run where the caller may: pin your own thread to a core afterwards. They block signals,
-    /// which go to your program's other threads: in a callback raise() does nothing, and a thread or program that you
-    /// start there inherits the block.
+    /// that are not bound may run where the caller may: pin your own thread to a core afterwards. They block SIGHUP,
+    /// SIGINT, SIGQUIT, SIGTERM and SIGCHLD, which go to your program's other threads: in a callback raise(SIGTERM)
+    /// does nothing, and a thread or program that you start there inherits the block, but a child from fork() does not.
+    /// If you wait for other signals, block them before Init.
     virtual void Init(const char* cores) = 0;
 
     /// Waits until another thread has called Release, and returns 0; while Init has started nothing, at once.

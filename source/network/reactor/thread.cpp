@@ -9,23 +9,41 @@
 #include <cstdio>
 #include <ctime>
 #include <thread>
+#include <utility>
 
 #include "base/text.h"
 
 namespace KeloBase {
+namespace {
 
 constexpr std::size_t LONGEST_NAME = 128;
+
+// The program's own threads may wait for these. All others stay open: language runtimes stop every thread by a signal,
+// and a callback that prints into a closed pipe is to end the program.
+const sigset_t left_to_the_program = [] {
+    sigset_t signals;
+    sigemptyset(&signals);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGCHLD}) sigaddset(&signals, signal);
+    return signals;
+}();
+
+thread_local bool leaves_signals = false;
+
+// A child that is forked in a callback is a program of its own.
+void take_signals_in_child() {
+    if (std::exchange(leaves_signals, false)) pthread_sigmask(SIG_UNBLOCK, &left_to_the_program, nullptr);
+}
+
+[[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, take_signals_in_child);
+
+}  // namespace
 
 Thread::Thread(const char* name) : name_(bounded_text(name, LONGEST_NAME)) {}
 
 int Thread::create() {
     running_ = true;
-    // The program's signals are for its own threads. What a fault raises, and a profiler's signal, are for any.
-    sigset_t others;
     sigset_t before;
-    sigfillset(&others);
-    for (int open : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGABRT, SIGSYS, SIGPROF}) sigdelset(&others, open);
-    pthread_sigmask(SIG_BLOCK, &others, &before);
+    pthread_sigmask(SIG_BLOCK, &left_to_the_program, &before);
     const int result = pthread_create(&handle_, nullptr, run, this);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     joinable_ = result == 0;
@@ -64,6 +82,7 @@ int Thread::handle_instance() {
 void* Thread::run(void* self) {
     auto* thread = static_cast<Thread*>(self);
     thread->self_ = pthread_self();
+    leaves_signals = true;
     if (!thread->name_.empty()) std::printf("thread [%s] [%d]\n", thread->name_.c_str(), static_cast<int>(gettid()));
     thread->init_instance();
     thread->handle_instance();

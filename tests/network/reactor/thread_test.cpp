@@ -1,6 +1,7 @@
 #include "network/reactor/thread.h"
 
 #include <gtest/gtest.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -68,11 +69,33 @@ TEST(Thread, LeavesTheProgramItsSignals) {
     thread.create();
     pthread_sigmask(SIG_BLOCK, nullptr, &after);
     thread.join();
-    for (int signal : {SIGTERM, SIGINT, SIGHUP, SIGCHLD, SIGALRM, SIGUSR1, SIGRTMIN}) {
+    for (int signal : {SIGTERM, SIGINT, SIGHUP, SIGQUIT, SIGCHLD}) {
         EXPECT_TRUE(sigismember(&thread.blocked, signal)) << signal;
         EXPECT_EQ(sigismember(&after, signal), sigismember(&before, signal)) << signal;
     }
-    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) EXPECT_FALSE(sigismember(&thread.blocked, fault));
+    // Garbage collectors stop threads by some of these.
+    for (int signal : {SIGPIPE, SIGPWR, SIGXCPU, SIGUSR1, SIGUSR2, SIGURG, SIGPROF, SIGRTMIN, SIGSEGV}) {
+        EXPECT_FALSE(sigismember(&thread.blocked, signal)) << signal;
+    }
+}
+
+TEST(Thread, AChildThatItForksHearsThemAgain) {
+    struct : Thread {
+        void handle_unit() override {
+            const pid_t child = fork();
+            if (child == 0) {
+                sigset_t blocked;
+                pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+                _exit(sigismember(&blocked, SIGTERM));
+            }
+            waitpid(child, &status, 0);
+            stop();
+        }
+        int status = -1;
+    } thread;
+    thread.create();
+    thread.join();
+    EXPECT_EQ(thread.status, 0);
 }
 
 TEST(Thread, PrintsItsNameIfItHasOne) {
