@@ -22,7 +22,7 @@ inline Api* create(const char* flow_path = nullptr, bool encrypt = false, char m
 inline const front::Dialect& dialect() { return front::options(); }
 
 constexpr char VERSION[] = "1.3.4_20230908.10:00:00";
-constexpr std::size_t RETURNS = 28;  ///< With the first number of that text.
+constexpr std::size_t RETURNS = 28;  ///< One more needs a higher soname.
 constexpr char ERROR_PREFIX[] = "REZUV:";
 constexpr int ORDER_QUERY = 0x1014;
 constexpr bool HAS_EXT_FRONT = false;

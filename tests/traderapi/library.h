@@ -22,7 +22,7 @@ inline Api* create(const char* flow_path = nullptr, bool encrypt = false, char m
 inline const front::Dialect& dialect() { return front::stock(); }
 
 constexpr char VERSION[] = "4.1.6_20251211.10:50:00";
-constexpr std::size_t RETURNS = 19;  ///< With the first number of that text.
+constexpr std::size_t RETURNS = 19;  ///< One more needs a higher soname.
 constexpr char ERROR_PREFIX[] = "ZEQ:";
 constexpr int ORDER_QUERY = 0x1035;
 constexpr bool HAS_EXT_FRONT = true;

@@ -33,7 +33,7 @@ TEST(Slots, EachCallbackHasItsOwn) {
     EACH_QUERY(QUERY)
     EXPECT_EQ(slot_count<Spi>() - DESTRUCTOR_SLOTS, known)
         << "surface.h needs a line for the callback in slot " << known;
-    EXPECT_EQ(returns, RETURNS) << "a new return crashes older programs: raise the first number of the version text";
+    EXPECT_EQ(returns, RETURNS) << "a new return crashes older programs: raise VERSION's first number, then RETURNS";
 }
 
 }  // namespace
