@@ -162,7 +162,7 @@ public:
 
     /// The answers to queries: one call for each row with `is_last` false, then exactly one with a null row and
     /// `is_last` true, which is the only one when nothing was found or when RspInfo tells of an error. Rows give way to
-    /// the callbacks above. A query that is lost with its connection is never answered, or never ended: ask again after
+    /// all other callbacks. A query that is lost with its connection is never answered, or never ended: ask again after
     /// a while.
     virtual void OnRspQryExchange(CKELOVazuExchangeField*, CKELOVazuRspInfoField*, int /*request_id*/,
                                   bool /*is_last*/) {}
