@@ -32,6 +32,9 @@ public:
 
     /// True while it takes requests and the front has not confirmed all of them.
     bool has_outstanding();
+    /// Any thread: the front has gone, though the channel may have yet to close.
+    bool is_silent() { return session_.get_channel()->is_silent(); }
+
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
     void unsubscribe(VazuFlow* flow) { session_.get_channel()->unsubscribe(flow); }

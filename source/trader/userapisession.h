@@ -113,7 +113,8 @@ private:
 
     template <class Write>
     int store(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
-        const bool by_udp = road_.is_udp() && (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT);
+        const bool by_udp = (rule.way == RequestRule::PLAIN || rule.way == RequestRule::ORDER_INSERT) &&
+                            road_.is_udp() && !udp_->is_silent();
         VazuFlowWriter& writer = by_udp ? *udp_->get_writer() : writer_;
         VazuNode* root = writer.alloc_node(transaction_id);  // first, so that a request without room is not counted
         if (const int refusal = admit(rule)) return refusal;

@@ -142,6 +142,17 @@ TEST_F(Udp, WhenItFallsSilentTcpTakesOverAndNoOrderIsDoubled) {
     EXPECT_EQ(customer.count("OnFrontDisconnected"), 0u);
 }
 
+// As right after a pause of the program: the channel has yet to close.
+TEST_F(Udp, OnceTheFrontIsSilentOrdersGoByTcpAtOnce) {
+    ASSERT_TRUE(customer.log_in(front));
+    UdpPeer& peer = offer();
+    peer.mute(true);
+    pass(peer, 19);
+    KeloBase::Clock::advance(KeloBase::SECOND);
+    order_and_wait(1);
+    EXPECT_EQ(orders_in(front.tcp().data()), Numbers{1});
+}
+
 TEST_F(Udp, OneOnWhichTheFrontNeverAsksGetsNeitherRequestsNorFlows) {
     customer.logs_in(false);
     customer.start(front.address());

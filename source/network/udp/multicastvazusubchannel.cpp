@@ -8,7 +8,6 @@
 namespace KeloBase {
 
 constexpr int DATAGRAMS_PER_PASS = 8;
-constexpr int HEART_BEATS_OF_SILENCE = 10;
 
 MulticastVazuSubChannel::MulticastVazuSubChannel(ChannelReactor* reactor, VazuClientSession* session,
                                                  MulticastVazuPubChannel* publisher, std::uint32_t subscriber_id)
@@ -52,7 +51,7 @@ MulticastVazuSubChannel::SubItem& MulticastVazuSubChannel::renew(std::uint16_t f
 }
 
 bool MulticastVazuSubChannel::check_status() const {
-    return sub_items_.empty() || Clock::monotonic() - last_recv_ <= HEART_BEATS_OF_SILENCE * heart_beat_time_;
+    return sub_items_.empty() || !is_silent() || socket_.recv_avaliable(0) > 0;
 }
 
 // The acknowledgement first: a publisher never goes back behind the last one, and the count may have been lowered.
@@ -74,7 +73,7 @@ int MulticastVazuSubChannel::recv() {
         const int size = socket_.recv(buffer_, sizeof buffer_);
         if (size < 0) return errno == EAGAIN ? 0 : close(CLOSE_UDP_RECV_ERROR);
         if (size == 0) continue;
-        last_recv_ = Clock::monotonic();
+        if (!is_silent()) last_recv_ = Clock::monotonic();
         on_datagram(static_cast<std::size_t>(size));
     }
     return 0;

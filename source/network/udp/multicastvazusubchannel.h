@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <vector>
@@ -30,7 +31,11 @@ public:
     /// Takes no more of this flow.
     void unsubscribe(VazuFlow* flow) { std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; }); }
 
-    /// False when something is subscribed and nothing has been read for ten heartbeat times.
+    /// Any thread: nothing has been read for ten heartbeat times. That is final, since the publisher has gone by then:
+    /// what waited through a pause of the program is read, but no sign of life.
+    bool is_silent() const { return Clock::monotonic() - last_recv_ > HEART_BEATS_OF_SILENCE * heart_beat_time_; }
+
+    /// False when something is subscribed, the publisher is silent, and all that waited has been read.
     bool check_status() const;
 
     /// Sends the acknowledgements and subscribe requests that are due.
@@ -43,6 +48,8 @@ public:
     void get_fd(int& read_fd, int& write_fd) override;
 
 private:
+    static constexpr int HEART_BEATS_OF_SILENCE = 10;
+
     struct SubItem {
         std::uint16_t flow_id = 0;
         VazuFlow* flow = nullptr;
@@ -61,7 +68,7 @@ private:
     MulticastVazuPubChannel* const publisher_;
     const std::uint32_t subscriber_id_;
     std::vector<SubItem> sub_items_;
-    Micros last_recv_ = 0;
+    std::atomic<Micros> last_recv_{0};
     alignas(8) char buffer_[MAX_PACKAGE_SIZE + 8];  // longer than a package, so that a cut datagram is never one
 };
 

@@ -348,16 +348,16 @@ TEST_F(UdpSession, SilenceIsCountedInHeartbeatTimesFromTheLastDatagram) {
     EXPECT_EQ(news(), (News{"connected", "-12"}));
 }
 
-// The publisher has given up a program that was paused for so long.
-TEST_F(UdpSession, WhatHasWaitedThroughAPauseIsNoSignOfLife) {
+TEST_F(UdpSession, WhatHasWaitedThroughAPauseIsReadButNoSignOfLife) {
     open();
     reactor.call([&] {
-        peer.send(front::heartbeat());
+        peer.send(front::package(DIALOG, 1, front::root(1)));
         ASSERT_GT(session->get_channel()->get_socket()->recv_avaliable(20'000), 0);
-        EXPECT_TRUE(session->get_channel()->check_status());
         Clock::advance(11 * SECOND);
-        EXPECT_FALSE(session->get_channel()->check_status());
     });
+    read(1);
+    ASSERT_TRUE(eventually([&] { return news().size() > 1; }));
+    EXPECT_EQ(news(), (News{"connected", "-12"}));
 }
 
 TEST_F(UdpSession, EveryEndIsToldOnceAndTheNotificationMayDeleteTheSession) {
