@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "network/socket/interfaces.h"
+
 namespace KeloBase {
 
 // Counted in checks, not by the clock: a thread that was held up has not read the front's answer yet.
@@ -20,14 +22,15 @@ UdpRequestChannel::UdpRequestChannel(ChannelReactor* reactor, std::function<void
     session_.subscribe(&dialog_flow_);
 }
 
-void UdpRequestChannel::open(const Endpoint& group, const std::string& local_address) {
+void UdpRequestChannel::open(const Endpoint& group, std::string local_address, const std::string& known_address) {
     const int send_port = std::min(group.port, UINT16_MAX) + 1;
-    const char* interface = local_address.c_str();
-    // Else the system would choose the one to send from, and perhaps not the one on which the group is joined.
     if (local_address.empty() || local_address == "0.0.0.0") {
-        interface = session_.get_channel()->get_socket()->choose_adapter(nullptr);
+        // Else the system would choose where to send, and perhaps not the interface on which the group is joined.
+        const char* first = session_.get_channel()->get_socket()->choose_adapter(nullptr);
+        local_address = first ? first : "";
+        if (get_interface_name(local_address) == get_interface_name(known_address)) local_address = known_address;
     }
-    session_.open(group.host.c_str(), group.port, send_port, "", interface);
+    session_.open(group.host.c_str(), group.port, send_port, "", local_address.c_str());
 }
 
 void UdpRequestChannel::on_connected() { timer_ = reactor_->append_timer(0, CHECK_INTERVAL, true, this); }

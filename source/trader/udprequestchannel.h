@@ -21,7 +21,9 @@ public:
     UdpRequestChannel(ChannelReactor* reactor, std::function<void()> on_asked, std::function<void()> on_lost);
     ~UdpRequestChannel() override { close(); }
 
-    void open(const Endpoint& group, const std::string& local_address);
+    /// Without a `local_address` it uses the host's first interface, and there `known_address` if it can: the front may
+    /// drop what comes from a stranger.
+    void open(const Endpoint& group, std::string local_address, const std::string& known_address);
     void close() { session_.close(CLOSE_ASKED); }
 
     /// `call_back` is shown all that comes.
@@ -30,11 +32,11 @@ public:
     /// From now on it only brings answers: requests that the front has not taken are never sent, and none again.
     void end_requests();
 
-    /// True while it takes requests and the front has not confirmed all of them.
-    bool has_outstanding();
     /// Any thread: the front has gone, though the channel may have yet to close.
     bool is_silent() { return session_.get_channel()->is_silent(); }
 
+    /// True while it takes requests and the front has not confirmed all of them.
+    bool has_outstanding();
 
     void subscribe(VazuFlow* flow) { session_.subscribe(flow); }
     void unsubscribe(VazuFlow* flow) { session_.get_channel()->unsubscribe(flow); }

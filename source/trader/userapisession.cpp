@@ -174,7 +174,7 @@ VazuFlow* UserApiSession::create_udp_channel(const Endpoint& group, const std::s
         };
         udp_ = std::make_unique<UdpRequestChannel>(reactor_, on_asked, on_lost);
         udp_->register_call_back(this);
-        udp_->open(group, local_address);
+        udp_->open(group, local_address, get_channel()->get_socket()->get_local().host);
         reroute_udp_flows();
         answers = udp_->get_dialog_sub_flow();
     });

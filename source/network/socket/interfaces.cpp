@@ -77,6 +77,12 @@ std::vector<Interface> list_interfaces(std::size_t expected) {
     return interfaces;
 }
 
+std::string get_interface_name(const std::string& local_ip) {
+    const std::vector<Interface> all = list_interfaces();
+    const auto holder = std::ranges::find(all, local_ip, &Interface::address);
+    return holder == all.end() ? "" : holder->name.substr(0, holder->name.find(':'));
+}
+
 std::string get_mac_address(const std::string& local_ip, bool print_unusable) {
     const NoCancel no_cancel;
     std::vector<Interface> interfaces = list_interfaces();

@@ -19,6 +19,9 @@ struct Interface {
 /// All of them, however many more than `expected`, in the system's order; none when the system cannot be asked.
 std::vector<Interface> list_interfaces(std::size_t expected = 32);
 
+/// The interface that holds `local_ip`, without an alias's label; empty when there is none.
+std::string get_interface_name(const std::string& local_ip);
+
 /// The hardware address, as "02-FC-00-00-00-01", of the interface that is up and holds `local_ip`; empty when there is
 /// none. With `print_unusable` the console is told of every interface that is passed over on the way.
 std::string get_mac_address(const std::string& local_ip, bool print_unusable = false);

@@ -30,6 +30,11 @@ TEST(Interfaces, TheMacAddressIsTheOneThatTheSystemShows) {
     }
 }
 
+TEST(Interfaces, AnAddressTellsItsInterface) {
+    EXPECT_EQ(get_interface_name("127.0.0.1"), "lo");
+    EXPECT_EQ(get_interface_name("127.0.0.2"), "");
+}
+
 TEST(Interfaces, ThoseThatArePassedOverArePrintedOnlyOnRequest) {
     for (bool print : {false, true}) {
         testing::internal::CaptureStderr();
