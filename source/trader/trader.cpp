@@ -32,6 +32,8 @@ std::string settled(const std::string& directory) {
     return std::filesystem::current_path(unknown) / directory;
 }
 
+bool can_write(const std::string& directory) { return euidaccess(directory.c_str(), W_OK) == 0; }
+
 }  // namespace
 
 Trader::Sessions::Sessions(Trader& trader, const Endpoint& front)
@@ -86,7 +88,9 @@ void Trader::init() {
 }
 
 void Trader::create_front_session(const Endpoint& front) {
-    if (euidaccess(flow_directory_.c_str(), W_OK) != 0) flow_directory_ = given_flow_directory_;
+    for (const std::string& other : {settled(given_flow_directory_), given_flow_directory_}) {
+        if (!can_write(flow_directory_) && can_write(other)) flow_directory_ = other;
+    }
     sessions_.emplace(*this, front);
     callback_reactor().append_handler(this);
     sessions().main.session.start();

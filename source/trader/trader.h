@@ -98,8 +98,8 @@ private:
     const TraderProfile& profile_;
     const std::string given_flow_directory_;
 
-    // Absolute, as the program may change its working directory between two logins. But where only the given path
-    // leads to a directory that can be written to, it is that.
+    // Settled at the object's creation, as the program may change its working directory between two logins. If it could
+    // not be written to when the sessions were made, settled then; or as it was given, if only that way led there.
     std::string flow_directory_;
     const bool encrypt_;
     const char mode_;
