@@ -9,7 +9,6 @@
 #include <cstdio>
 #include <ctime>
 #include <thread>
-#include <utility>
 
 #include "base/text.h"
 
@@ -18,20 +17,23 @@ namespace {
 
 constexpr std::size_t LONGEST_NAME = 128;
 
+thread_local sigset_t blocked_by_us{};
+
 // The program's own threads may wait for these. All others stay open: language runtimes stop every thread by a signal,
 // and a callback that prints into a closed pipe is to end the program.
-const sigset_t left_to_the_program = [] {
-    sigset_t signals;
-    sigemptyset(&signals);
-    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGCHLD}) sigaddset(&signals, signal);
-    return signals;
-}();
-
-thread_local bool leaves_signals = false;
+void leave_signals_to_the_program() {
+    sigset_t blocked;
+    pthread_sigmask(SIG_BLOCK, nullptr, &blocked);
+    for (const int signal : {SIGHUP, SIGINT, SIGQUIT, SIGTERM, SIGCHLD}) {
+        if (!sigismember(&blocked, signal)) sigaddset(&blocked_by_us, signal);
+    }
+    pthread_sigmask(SIG_BLOCK, &blocked_by_us, nullptr);
+}
 
 // A child that is forked in a callback is a program of its own.
 void take_signals_in_child() {
-    if (std::exchange(leaves_signals, false)) pthread_sigmask(SIG_UNBLOCK, &left_to_the_program, nullptr);
+    pthread_sigmask(SIG_UNBLOCK, &blocked_by_us, nullptr);
+    sigemptyset(&blocked_by_us);
 }
 
 [[maybe_unused]] const int registered = pthread_atfork(nullptr, nullptr, take_signals_in_child);
@@ -42,10 +44,7 @@ Thread::Thread(const char* name) : name_(bounded_text(name, LONGEST_NAME)) {}
 
 int Thread::create() {
     running_ = true;
-    sigset_t before;
-    pthread_sigmask(SIG_BLOCK, &left_to_the_program, &before);
     const int result = pthread_create(&handle_, nullptr, run, this);
-    pthread_sigmask(SIG_SETMASK, &before, nullptr);
     joinable_ = result == 0;
     if (!joinable_) running_ = false;
     return result;
@@ -82,7 +81,7 @@ int Thread::handle_instance() {
 void* Thread::run(void* self) {
     auto* thread = static_cast<Thread*>(self);
     thread->self_ = pthread_self();
-    leaves_signals = true;
+    leave_signals_to_the_program();
     if (!thread->name_.empty()) std::printf("thread [%s] [%d]\n", thread->name_.c_str(), static_cast<int>(gettid()));
     thread->init_instance();
     thread->handle_instance();
