@@ -341,8 +341,9 @@ public:
     /// It takes three threads and about ten descriptors; where these run short, no callback ever comes. The threads may
     /// run where the caller may: pin your own thread to a core afterwards. They block SIGHUP, SIGINT, SIGQUIT,
     /// SIGTERM and SIGCHLD, which go to your program's other threads: in a callback raise(SIGTERM) does nothing, and a
-    /// thread or program that you start there inherits the block, but a child from fork() does not. If you wait for
-    /// other signals, block them before Init.
+    /// thread or program that you start there inherits the block, but a child from fork() does not. Any other signal
+    /// may strike these threads: block it before Init if you wait for it, let its handler preserve errno, and ignore
+    /// SIGPIPE if your program is to outlive whoever reads its output, as the library prints too.
     virtual void Init() = 0;
 
     /// Waits until another thread has called Release, and returns 0; before Init, at once.
