@@ -89,6 +89,7 @@ void MulticastVazuSubChannel::on_datagram(std::size_t size) {
 }
 
 void MulticastVazuSubChannel::on_control(const ControlDatagram& control) {
+    if (is_silent()) return;
     const VazuPackage::Header& header = control.header;
     if (control.kind == ControlDatagram::SUBSCRIBE) {
         publisher_->on_subscribe_req(control.subscriber, header.flow_id, header.sequence);

@@ -349,15 +349,20 @@ TEST_F(UdpSession, SilenceIsCountedInHeartbeatTimesFromTheLastDatagram) {
 }
 
 TEST_F(UdpSession, WhatHasWaitedThroughAPauseIsReadButNoSignOfLife) {
+    peer.automatic(false);
+    write(1);
     open();
     reactor.call([&] {
+        peer.ask();
         peer.send(front::package(DIALOG, 1, front::root(1)));
+        for (int i = 0; i < 20; ++i) peer.send(front::heartbeat());  // more than are read at once
         ASSERT_GT(session->get_channel()->get_socket()->recv_avaliable(20'000), 0);
         Clock::advance(11 * SECOND);
     });
     read(1);
     ASSERT_TRUE(eventually([&] { return news().size() > 1; }));
     EXPECT_EQ(news(), (News{"connected", "-12"}));
+    EXPECT_TRUE(peer.data().empty()) << "the request could arrive behind its cancel, which goes another way";
 }
 
 TEST_F(UdpSession, EveryEndIsToldOnceAndTheNotificationMayDeleteTheSession) {
