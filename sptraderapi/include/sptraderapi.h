@@ -319,8 +319,8 @@ public:
     ///                        could take the logout last.
     ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must
     ///                        be theirs alone, and queries need another. A call takes under a microsecond.
-    /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached; null
-    ///                    takes the host's first. With another one all stays on TCP.
+    /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached. With
+    ///                    another one all stays on TCP. Null takes the host's first: name it where there are several.
     static CKELOVazuSPTraderApi* CreateVazuSPTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                        char mode = '0', const char* udp_local_address = nullptr);
 

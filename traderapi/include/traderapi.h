@@ -303,8 +303,8 @@ public:
     ///                        could take the logout last.
     ///                    '2' Two threads never sleep: fastest, at two busy cores. Under real-time priority these must
     ///                        be theirs alone, and queries need another. A call takes under a microsecond.
-    /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached; null
-    ///                    takes the host's first. With another one all stays on TCP.
+    /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached. With
+    ///                    another one all stays on TCP. Null takes the host's first: name it where there are several.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
     ///                    This one connection logs in again by itself after a loss, and its private flow then goes on
     ///                    where it was, whatever the resume type. Use one account for each object: after a lost
