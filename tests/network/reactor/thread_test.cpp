@@ -63,13 +63,19 @@ TEST(Thread, LeavesTheProgramItsSignals) {
         }
         sigset_t blocked;
     } thread;
+    sigset_t before;
+    sigset_t after;
+    pthread_sigmask(SIG_BLOCK, nullptr, &before);
     thread.create();
+    pthread_sigmask(SIG_BLOCK, nullptr, &after);
     thread.join();
     for (int signal : {SIGTERM, SIGINT, SIGHUP, SIGQUIT, SIGCHLD}) {
         EXPECT_TRUE(sigismember(&thread.blocked, signal)) << signal;
+        EXPECT_EQ(sigismember(&after, signal), sigismember(&before, signal)) << signal;
     }
+    for (int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGABRT}) EXPECT_FALSE(sigismember(&thread.blocked, fault));
     // Garbage collectors stop threads by some of these.
-    for (int signal : {SIGPIPE, SIGPWR, SIGXCPU, SIGUSR1, SIGUSR2, SIGURG, SIGPROF, SIGRTMIN, SIGSEGV}) {
+    for (int signal : {SIGPIPE, SIGPWR, SIGXCPU, SIGUSR1, SIGUSR2, SIGURG, SIGPROF, SIGRTMIN}) {
         EXPECT_FALSE(sigismember(&thread.blocked, signal)) << signal;
     }
 }
