@@ -33,7 +33,9 @@ public:
 
     /// Any thread: nothing has been read for ten heartbeat times. That is final, since the other side has gone by then:
     /// what waited through a pause of the program is read, but is no sign of life, and its requests are not served.
-    bool is_silent() const { return Clock::monotonic() - last_recv_ > HEART_BEATS_OF_SILENCE * heart_beat_time_; }
+    bool is_silent(Micros now = Clock::monotonic()) const {
+        return now - last_recv_ > HEART_BEATS_OF_SILENCE * heart_beat_time_;
+    }
 
     /// False when something is subscribed, the publisher is silent, and all that waited has been read.
     bool check_status() const;
