@@ -82,15 +82,15 @@ void Trader::subscribe_public(Resume resume) {
 // Without its threads the object makes no session, and so refuses every request.
 void Trader::init() {
     if (!has_address() || !start_callback_thread(mode_ == MODE_SPIN)) return;
+    for (const std::string& other : {settled(given_flow_directory_), given_flow_directory_}) {
+        if (!can_write(flow_directory_) && can_write(other)) flow_directory_ = other;
+    }
     trade_reactor_ = start_thread(mode_ == MODE_SPIN);
     query_reactor_ = start_thread(false);
     if (trade_reactor_ && query_reactor_) find_front();
 }
 
 void Trader::create_front_session(const Endpoint& front) {
-    for (const std::string& other : {settled(given_flow_directory_), given_flow_directory_}) {
-        if (!can_write(flow_directory_) && can_write(other)) flow_directory_ = other;
-    }
     sessions_.emplace(*this, front);
     callback_reactor().append_handler(this);
     sessions().main.session.start();

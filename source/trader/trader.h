@@ -98,8 +98,8 @@ private:
     const TraderProfile& profile_;
     const std::string given_flow_directory_;
 
-    // Settled at the object's creation, as the program may change its working directory between two logins. If it could
-    // not be written to when the sessions were made, settled then; or as it was given, if only that way led there.
+    // Settled at the object's creation, as the program may change its working directory later. If it cannot be written
+    // to at `init`, settled there; or as it was given, if only that way leads to it.
     std::string flow_directory_;
     const bool encrypt_;
     const char mode_;

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 
+#include "front/nameserver.h"
 #include "trading/scene.h"
 
 namespace {
@@ -273,16 +274,24 @@ TEST(Resume, TheFlowPathIsADirectoryOrElseTheCurrentOne) {
     }
 }
 
-// As in a container, where it starts at the root.
-TEST(Resume, AProgramMayGoToItsDataBeforeInit) {
+// As in a container, where it starts at the root. It may have moved on before a name server tells it the front.
+TEST(Resume, AProgramMayGoToItsDataForInitAlone) {
     const fs::path home = fs::current_path();
-    const TemporaryFolder start, data;
+    const TemporaryFolder start, data, other;
     fs::create_directory(data.path() + "/flows");
-    fs::current_path(start.path());
+    fs::create_directory(other.path() + "/flows");
     Front front;
+    NameServer names;
+
+    fs::current_path(start.path());
     Customer customer({.flow_path = "flows"});
+    customer->RegisterNameServer(names.address().data());
     fs::current_path(data.path());
-    EXPECT_TRUE(customer.log_in(front));
+    customer->Init();
+    fs::current_path(other.path());
+    EXPECT_TRUE(hurry([&] { return names.tcp().data_count() > 0; }));
+    names.answer(front.address());
+    EXPECT_TRUE(customer.wait("OnRspUserLogin"));
     EXPECT_TRUE(fs::exists(data.path() + "/flows/private.flow"));
     fs::current_path(home);
 }
