@@ -73,7 +73,7 @@ int MulticastVazuSubChannel::recv() {
         const int size = socket_.recv(buffer_, sizeof buffer_);
         if (size < 0) return errno == EAGAIN ? 0 : close(CLOSE_UDP_RECV_ERROR);
         if (size == 0) continue;
-        if (const Micros now = Clock::monotonic(); !is_silent(now)) last_recv_ = now;
+        if (const Micros now = Clock::monotonic(); sub_items_.empty() || !is_silent(now)) last_recv_ = now;
         on_datagram(static_cast<std::size_t>(size));
     }
     return 0;

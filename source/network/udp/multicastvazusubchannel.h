@@ -31,8 +31,9 @@ public:
     /// Takes no more of this flow.
     void unsubscribe(VazuFlow* flow) { std::erase_if(sub_items_, [=](auto& item) { return item.flow == flow; }); }
 
-    /// Any thread: nothing has been read for ten heartbeat times. That is final, since the other side has gone by then:
-    /// what waited through a pause of the program is read, but is no sign of life, and its requests are not served.
+    /// Any thread: nothing has been read for ten heartbeat times. While something is subscribed that is final, since the
+    /// publisher has gone by then: what waited through a pause of the program is read, but is no sign of life, and its
+    /// requests are not served.
     bool is_silent(Micros now = Clock::monotonic()) const {
         return now - last_recv_ > HEART_BEATS_OF_SILENCE * heart_beat_time_;
     }

@@ -322,15 +322,19 @@ TEST_F(UdpSession, WithoutAFlowPackagesGoToTheCallbackWhichMayClose) {
     EXPECT_EQ(news(), (News{"connected", "package 6", "package 7", "0"}));
 }
 
-TEST_F(UdpSession, WithNothingSubscribedItSendsHeartbeatsAndNeverTimesOut) {
+TEST_F(UdpSession, WithNothingSubscribedItSendsHeartbeatsAndNeverGoesDeaf) {
     peer.automatic(false);
     session = std::make_unique<MulticastVazuSession>(SUBSCRIBER, &reactor, this);
+    reactor.call([&] { session->publish(&requests); });
     open();
     for (long beats = 1; beats <= 3; ++beats) {
         advance(60 * SECOND);
         ASSERT_TRUE(eventually([&] { return std::ranges::count(peer.datagrams(), front::heartbeat()) >= beats; }));
     }
     EXPECT_EQ(news(), News{"connected"});
+    write(1);
+    peer.ask();
+    EXPECT_EQ(sent(1), Ids{1});
 }
 
 TEST_F(UdpSession, SilenceIsCountedInHeartbeatTimesFromTheLastDatagram) {
