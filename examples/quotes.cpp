@@ -85,7 +85,7 @@ struct Settings {
     int count = 0;
 };
 
-// The library refuses a request when the connection is lost already; all begins again with the next one.
+// The library can refuse a request when the connection is lost already; all begins again with the next one.
 void check(const char* what, int result) {
     if (result != 0) std::printf("%s not sent: no connection\n", what);
 }

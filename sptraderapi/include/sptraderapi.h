@@ -27,12 +27,15 @@ namespace KELOSPAPI {
 
 /// Where the private or the public flow begins at each login, also at the one after a lost connection.
 enum KELO_TE_RESUME_TYPE : int {
-    /// With the trading day: every login repeats all of it.
+    /// With the trading day: every login repeats all of it, and its answer says how many messages that is. The simplest
+    /// for a program that may be restarted: only its own orders must be on disk. It counts each fill once, by
+    /// ExchangeID, OrderSysID and TradeID, and asks for orders that are not mentioned, as after a lost connection.
     RESUME_FROM_START = 0,
 
     /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
-    /// You hear each message once; only after a crash inside or right behind a callback, that one comes again,
-    /// and of an order and a trade that came in one message, both.
+    /// You hear each message once, so what you need after a restart must be on disk before the callback returns. Only
+    /// after a crash inside or right behind a callback, that one comes again, and of an order and a trade that came in
+    /// one message, both.
     RESUME_FROM_FILE = 1,
 
     /// With what comes from now on: what happened while you were not logged in is skipped.
@@ -43,6 +46,13 @@ enum KELO_TE_RESUME_TYPE : int {
 ///
 /// When: OnRsp... answers a request of yours and bears its request id; ErrorID 0 in its RspInfo is success. OnRtn...
 /// and OnErrRtn... come on the private or the public flow, in the platform's order, and only if you subscribed to it.
+/// They can overtake an answer.
+///
+/// Whose: the private flow tells of the whole account, also of earlier runs and other programs, whose request ids may
+/// equal yours. An order is yours if it bears your OrderRef and the FrontID and SessionID of the login that sent it:
+/// write these down before you send it. Send it from a callback, or under a lock that your OnFrontDisconnected and
+/// OnRspUserLogout take too: then it leaves in that session or not at all. Its fills and late refusals go by ExchangeID
+/// and OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
 ///
@@ -56,8 +66,9 @@ public:
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
-    /// had not reached the front are dropped and never sent later; of an order without an answer, the private flow or a
-    /// query tells after the next login. The library connects again by itself, once a second.
+    /// had not reached the front never will. Those that had, it may work off a little after your next login: your
+    /// broker knows how long that takes. Only then does ReqQryOrder prove that an order without an answer does not
+    /// exist; sent again before, it can trade twice. The library connects again by itself, once a second.
     ///   -4 receive error      -5 send error      -15 closed by the front      -16 nothing could be sent
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol
     /// Silence ends no connection: a front that accepts and then says nothing is never left, however many others are
@@ -86,18 +97,18 @@ public:
     /// The front has taken an order or, with an ErrorID, refused it. What becomes of it comes by OnRtnOrder.
     virtual void OnRspOrderInsert(CKELOVazuSPInputOrderField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
-    /// Private flow: an order has a new state. It can come before the answer to its request.
+    /// Private flow: an order has a new state. Its last OnRtnTrade can come after the last OnRtnOrder.
     /// The front may tell an order and its last trade in one message. You then hear OnRtnOrder and right after it
     /// OnRtnTrade, both with an empty BusinessUnitID; separate returns and query rows keep theirs.
     virtual void OnRtnOrder(CKELOVazuSPOrderField*) {}
 
-    /// Private flow: an order was refused after its answer.
+    /// Private flow: an order that the front had taken was refused.
     virtual void OnErrRtnOrderInsert(CKELOVazuSPInputOrderField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
     /// The front has taken a cancel or refused it. The order is cancelled only when OnRtnOrder says so.
     virtual void OnRspOrderAction(CKELOVazuSPInputOrderActionField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
-    /// Private flow: a cancel was refused after its answer.
+    /// Private flow: a cancel that the front had taken was refused.
     virtual void OnErrRtnOrderAction(CKELOVazuSPInputOrderActionField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
     /// Private flow: an order was filled, wholly or in part.
@@ -161,7 +172,7 @@ public:
     virtual void OnRspInquirySplitCombMarginDifference(CKELOVazuSPRspInquirySplitCombMarginDifferenceField*,
                                                        CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
-    /// Transfers of funds: the answer, then on the private flow the transfer's state or a late refusal.
+    /// Transfers of funds: the answer, and on the private flow the transfer's state or a late refusal.
     virtual void OnRspTransferFund(CKELOVazuSPInputTransferFundField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
     virtual void OnRtnTransferFund(CKELOVazuSPTransferFundField*) {}
     virtual void OnErrRtnTransferFund(CKELOVazuSPInputTransferFundField*, CKELOVazuSPRspInfoField*,
@@ -296,11 +307,9 @@ public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    one that is current now. Use one directory for each account and library. After a restart, an
-    ///                    object that could not open its file, or shared it, hears the whole day again. Where the file
-    ///                    system has no locks, or no extended attributes to tell whose file it is, one that shared it
-    ///                    can skip returns. The public flow's file names no account, so sharing can skip its messages
-    ///                    anywhere.
+    ///                    one that is current now. Use one for each program, account and library: programs that share
+    ///                    one skip returns, or hear them again. An object that cannot open its file hears the whole
+    ///                    day again after every restart.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -328,10 +337,10 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. What has not arrived by then is dropped. A program that ends without Release drops it at
-    /// once. Only an answer proves that a request has arrived: wait for those that matter first. Never from a callback,
-    /// and not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
-    /// needs, such as Python's interpreter lock.
+    /// back within a second. A program that is killed, or ends without Release, gives them no time. What has not
+    /// reached the front by then never will; what has, it works off. Only an answer proves that a request has arrived:
+    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
+    /// It hangs while its caller holds a lock that a callback needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
@@ -350,10 +359,12 @@ public:
     virtual int Join() = 0;
 
     /// Before Init: addresses written tcp://host:port with a dotted IPv4 host, separated by commas. When one cannot be
-    /// reached the next is tried, round and round.
+    /// reached the next is tried, round and round. One that accepts the connection keeps its turn, even if it then
+    /// stays silent or closes it.
     virtual void RegisterFront(char* addresses) = 0;
 
-    /// Before Init, in place of fronts or beside them: name servers, which are asked for a front.
+    /// Before Init, in place of fronts or beside them: name servers, which are asked for a front. One that
+    /// accepts the connection is waited for without a limit. The first answer is the only one, even if empty.
     virtual void RegisterNameServer(char* addresses) = 0;
 
     /// Null silences the callbacks; what comes meanwhile counts as heard. Another object takes over from the next
@@ -372,7 +383,8 @@ public:
     /// fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
     /// This and ReqGetConnectionInfo may print lines like "eth0: Success" or "lo: Invalid argument" on standard error.
     /// Whatever they say, they mean no harm.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses.
+    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses and
+    /// besides the login from OnFrontConnected.
     virtual int ReqUserLogin(CKELOVazuSPReqUserLoginField* request, int request_id) = 0;
 
     /// From here on, all need the login.

@@ -27,11 +27,14 @@ namespace KELOSTOCKAPI {
 
 /// Where the private or the public flow begins at each login, also at the one after a lost connection.
 enum KELO_TE_RESUME_TYPE : int {
-    /// With the trading day: every login repeats all of it.
+    /// With the trading day: every login repeats all of it, and its answer says how many messages that is. The simplest
+    /// for a program that may be restarted: only its own orders must be on disk. It counts each fill once, by
+    /// ExchangeID, OrderSysID and TradeID, and asks for orders that are not mentioned, as after a lost connection.
     RESUME_FROM_START = 0,
 
     /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
-    /// You hear each message once; only after a crash inside or right behind a callback, that one comes again.
+    /// You hear each message once, so what you need after a restart must be on disk before the callback returns. Only
+    /// after a crash inside or right behind a callback, that one comes again.
     RESUME_FROM_FILE = 1,
 
     /// With what comes from now on: what happened while you were not logged in is skipped.
@@ -42,6 +45,13 @@ enum KELO_TE_RESUME_TYPE : int {
 ///
 /// When: OnRsp... answers a request of yours and bears its request id; ErrorID 0 in its RspInfo is success. OnRtn...
 /// and OnErrRtn... come on the private or the public flow, in the platform's order, and only if you subscribed to it.
+/// They can overtake an answer.
+///
+/// Whose: the private flow tells of the whole account, also of earlier runs and other programs, whose request ids may
+/// equal yours. An order is yours if it bears your OrderRef and the FrontID and SessionID of the login that sent it:
+/// write these down before you send it. Send it from a callback, or under a lock that your OnFrontDisconnected and
+/// OnRspUserLogout take too: then it leaves in that session or not at all. Its fills and late refusals go by ExchangeID
+/// and OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
 ///
@@ -55,8 +65,9 @@ public:
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
-    /// had not reached the front are dropped and never sent later; of an order without an answer, the private flow or a
-    /// query tells after the next login. The library connects again by itself, once a second.
+    /// had not reached the front never will. Those that had, it may work off a little after your next login: your
+    /// broker knows how long that takes. Only then does ReqQryOrder prove that an order without an answer does not
+    /// exist; sent again before, it can trade twice. The library connects again by itself, once a second.
     ///   -4 receive error      -5 send error      -12 nothing received for 10 to 20 s       -15 closed by the front
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
     virtual void OnFrontDisconnected(int /*reason*/) {}
@@ -85,10 +96,10 @@ public:
     virtual void OnRspPublicOfferedFundOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*,
                                                    int /*request_id*/) {}
 
-    /// Private flow: an order has a new state. It can come before the answer to its request.
+    /// Private flow: an order has a new state. Its last OnRtnTrade can come after the last OnRtnOrder.
     virtual void OnRtnOrder(CKELOVazuOrderField*) {}
 
-    /// Private flow: an order was refused after its answer.
+    /// Private flow: an order that the front had taken was refused.
     virtual void OnErrRtnOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
     /// Private flow: an order was filled, wholly or in part.
@@ -97,7 +108,7 @@ public:
     /// The front has taken a cancel or refused it. The order is cancelled only when OnRtnOrder says so.
     virtual void OnRspOrderAction(CKELOVazuInputOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
-    /// Private flow: a cancel was refused after its answer.
+    /// Private flow: a cancel that the front had taken was refused.
     virtual void OnErrRtnOrderAction(CKELOVazuInputOrderActionField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
     /// Conditional orders, in the same way.
@@ -126,7 +137,7 @@ public:
     /// Public flow: a market has a new status.
     virtual void OnRtnMarketStatus(CKELOVazuMarketStatusField*) {}
 
-    /// Transfers: the answer, then on the private flow a late refusal or the transfer's state.
+    /// Transfers: the answer, and on the private flow a late refusal or the transfer's state.
     virtual void OnRspTransferFund(CKELOVazuInputTransferFundField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
     virtual void OnErrRtnTransferFund(CKELOVazuInputTransferFundField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
     virtual void OnRtnTransferFund(CKELOVazuTransferFundField*) {}
@@ -274,17 +285,16 @@ public:
 /// A request copies its structure, waits for no network, never throws and is no cancellation point:
 ///    0  it is on its way; the answer comes to the callback of the same name, with your `request_id`
 ///   -1  not sent: you are not logged in, the connection is down, the structure is null, or memory has run out
-///   -2  not sent: the front's limit of such requests in one second is reached
+///   -2  not sent: the front's limit of such requests in one second is reached. Attempts can count too, so wait a
+///       second before you repeat it
 class __attribute__((visibility("default"))) CKELOVazuTraderApi {
 public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    one that is current now. Use one directory for each account and library. After a restart, an
-    ///                    object that could not open its file, or shared it, hears the whole day again. Where the file
-    ///                    system has no locks, or no extended attributes to tell whose file it is, one that shared it
-    ///                    can skip returns. The public flow's file names no account, so sharing can skip its messages
-    ///                    anywhere.
+    ///                    one that is current now. Use one for each program, account and library: programs that share
+    ///                    one skip returns, or hear them again. An object that cannot open its file hears the whole
+    ///                    day again after every restart.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -306,9 +316,11 @@ public:
     /// udp_local_address  For mode '1': the dotted address of the local interface on which the front is reached. With
     ///                    another one all stays on TCP. Null takes the host's first: name it where there are several.
     /// ext_route          Keep a second connection, to an ext front; see RegisterFront and ReqOrderInsertEx.
-    ///                    This one connection logs in again by itself after a loss, and its private flow then goes on
-    ///                    where it was, whatever the resume type. Use one account for each object: after a lost
-    ///                    main connection the ext front may still know the login before, and run orders under that.
+    ///                    This one connection logs in again by itself after a loss, which no callback tells: requests
+    ///                    that were unanswered may not have been sent. Its private flow can begin before
+    ///                    OnRspUserLogin, and after a loss goes on where it was, whatever the resume type. Use one
+    ///                    account for each object: after a lost main connection the ext front may still know the login
+    ///                    before, and run orders under that.
     static CKELOVazuTraderApi* CreateVazuTraderApi(const char* flow_path = nullptr, bool encrypt = false,
                                                    char mode = '0', const char* udp_local_address = nullptr,
                                                    bool ext_route = false);
@@ -317,10 +329,10 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. What has not arrived by then is dropped. A program that ends without Release drops it at
-    /// once. Only an answer proves that a request has arrived: wait for those that matter first. Never from a callback,
-    /// and not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
-    /// needs, such as Python's interpreter lock.
+    /// back within a second. A program that is killed, or ends without Release, gives them no time. What has not
+    /// reached the front by then never will; what has, it works off. Only an answer proves that a request has arrived:
+    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
+    /// It hangs while its caller holds a lock that a callback needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
@@ -339,10 +351,12 @@ public:
     virtual int Join() = 0;
 
     /// Before Init: addresses written tcp://host:port with a dotted IPv4 host, separated by commas. Those behind an '@'
-    /// are ext fronts. When one cannot be reached the next is tried, round and round.
+    /// are ext fronts. When one cannot be reached the next is tried, round and round. One that accepts the connection
+    /// keeps its turn, even if it then stays silent or closes it.
     virtual void RegisterFront(char* addresses) = 0;
 
     /// Before Init, in place of fronts or beside them: name servers, which are asked for a front with this identity.
+    /// One that accepts the connection is waited for without a limit. The first answer is the only one, even if empty.
     virtual void RegisterNameServer(char* addresses) = 0;
     virtual void RegisterNezoUserInfo(CKELOVazuNezoUserInfoField* identity) = 0;
 
@@ -358,9 +372,11 @@ public:
     /// they return -1 until Init has a front to connect to, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
-    /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and
-    /// GwMacAddress, and fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses.
+    /// Call it from OnFrontConnected, every time, and again a second after a -2, which no callback follows.
+    /// The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and GwMacAddress, and fills in InnerIPAddress,
+    /// MacAddress, AuthMode and Lang where you leave them empty.
+    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses and
+    /// besides the login from OnFrontConnected.
     /// With ext routing it logs in to both fronts. It then returns -1 when there is no ext front, and with -2 only the
     /// ext front gets the login.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
@@ -380,9 +396,11 @@ public:
     virtual int ReqNegoOrderInsert(CKELOVazuInputNegoOrderField* request, int request_id) = 0;
     virtual int ReqNegoOrderAction(CKELOVazuInputNegoOrderActionField* request, int request_id) = 0;
 
-    /// With ext routing, these two go to the ext front for the securities that the main front names. While you are not
-    /// logged in there they return -1, and do not go to the main front instead. When it refuses the login, which no
-    /// callback tells, that lasts until its next connection or another ReqUserLogin.
+    /// With ext routing, these two go to the ext front for the securities that the main front names: fill in ExchangeID
+    /// and SecurityID, also in a cancel. Such an order bears the FrontID and SessionID of the login there, which nobody
+    /// tells you: know it by its OrderSysID. While you are not logged in there they return -1, and do not go to the
+    /// main front instead. When it refuses the login, which no callback tells, that lasts until its next connection or
+    /// another ReqUserLogin.
     virtual int ReqOrderInsertEx(CKELOVazuInputOrderExField* request, int request_id) = 0;
     virtual int ReqOrderActionEx(CKELOVazuInputOrderActionExField* request, int request_id) = 0;
 

@@ -48,7 +48,7 @@ namespace KELOLEV1API {
 class CKELOVazuXMdSpi {
 public:
     /// The connection to a front is up, or the level-1 group has delivered its first datagram; for the first time or
-    /// again. Nobody is logged in: call ReqUserLogin now.
+    /// again. Nobody is logged in: call ReqUserLogin now. What comes before you subscribe is lost.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost or the level-1 group has fallen silent, and the login has ended. All that was received
@@ -111,8 +111,8 @@ public:
                                                 bool /*is_last*/) {}
 
     /// Always the whole snapshot of a security. A group sends it whole. A front may send only what has changed, and the
-    /// library adds that to what it last knew of the security, also from an earlier connection or from
-    /// OnRtnSPMarketData; a member that was never sent is zero.
+    /// library adds that to what it last knew of the security, also from OnRtnSPMarketData or from before a lost
+    /// connection: what the front does not repeat after that is old. A member that was never sent is zero.
     virtual void OnRtnMarketData(CKELOVazuMarketDataField*) {}
 
     /// These come as they were sent.
@@ -208,9 +208,10 @@ public:
     /// and the reverse-path filter (net.ipv4.conf.*.rp_filter). When it comes but no data does, check the exchange id
     /// and the codes that you subscribed to.
     ///
-    /// Nothing repairs or reports a lost datagram. Against bursts the library asks for a receive buffer of 10 MiB, but
-    /// the system silently grants no more than net.core.rmem_max, often 208 KiB: raise that to 10485760. With so
-    /// little, a long backlog behind a slow callback can also cost datagrams while the system is slow to supply memory.
+    /// Nothing repairs or reports a lost datagram; the system counts those that found no room in the last column of
+    /// /proc/net/udp. Against bursts the library asks for a receive buffer of 10 MiB, but the system silently grants no
+    /// more than net.core.rmem_max, often 208 KiB: raise that to 10485760. With so little, a long backlog behind a slow
+    /// callback can also cost datagrams while the system is slow to supply memory.
     virtual void RegisterMulticast(char* address, char* interface_ip, char* source_ip) = 0;
 
     /// Before Init, for TCP mode: written like fronts, but tried from the first. The library is connected to one from
