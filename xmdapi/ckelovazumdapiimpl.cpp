@@ -175,6 +175,7 @@ void CKELOVazuMdApiImpl::on_lost(int reason) {
     if (DeriveSession* derive = derive_server_.get()) derive->end();
     drain_level1(Portion::backlog);
     drain_derive_server(Portion::backlog);
+    if (MdApiSession* front = front_.get()) front->acknowledge(-1);
     on_front_disconnected(reason);
 }
 

@@ -31,6 +31,7 @@ int MdApiSession::request_login(const CKELOVazuReqUserLoginField& login, int req
     KeloBase::Wiped<VazuReqUserLoginField> copy{to_record<VazuReqUserLoginField>(login, request_id)};
     KeloBase::set_text(copy.record.InterfaceProductInfo, kelo_xmd_version);
     std::lock_guard lock(mutex_);
+    if (is_in_late_callback()) return REQUEST_TAKEN;
     fill_in_login(copy.record, get_terminal(PRINT_INTERFACES));
     write_package(writer_, VAZU_TID_ReqUserLogin, copy.record);
     return REQUEST_TAKEN;

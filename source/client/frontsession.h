@@ -29,7 +29,7 @@ public:
         void post(Event event, int param) const;
     };
 
-    /// The callback thread has heard of this connection.
+    /// The callback thread has heard of this connection, or with -1 of its loss.
     void acknowledge(int connection);
 
     /// True while the connection that it heard of last is up: only then do its answers still mean anything.
@@ -49,6 +49,10 @@ protected:
 
     // Under the mutex.
     bool in_step() const { return is_connected() && connection_ == acknowledged_; }
+
+    /// True in a callback that comes before the news that its connection is lost. A login from there is lost with that
+    /// connection: it must not reach the next one, on which the customer logs in again.
+    bool is_in_late_callback() const { return events_.reactor->is_inside() && acknowledged_ != -1 && !in_step(); }
 
     /// With `print_unusable` the search for the MAC address tells of other interfaces on the console.
     Terminal get_terminal(bool print_unusable) const;

@@ -162,6 +162,7 @@ void Trader::end_connection(TradeLeg& leg) {
     leg.udp_offer.reset();
     leg.udp_dialog.close();
     leg.session.delete_udp_channel();
+    leg.session.acknowledge(-1);
 }
 
 // ---- Logins

@@ -39,6 +39,7 @@ public:
     template <class Write>
     int request(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
         std::lock_guard lock(mutex_);
+        if (rule.way == RequestRule::BEFORE_LOGIN && is_in_late_callback()) return REQUEST_STORED;
         return unless_out_of_memory([&] { return store(transaction_id, rule, write); });
     }
 

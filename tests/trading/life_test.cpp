@@ -26,6 +26,23 @@ TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
     EXPECT_EQ(customer.last("OnFrontDisconnected").error_id, -15);
 }
 
+// As when a front that starts, or something before it, accepts connections and closes them at once.
+TEST(Life, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
+    Front front;
+    Customer customer;
+    customer.on_call([&](const Call& call) {
+        if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
+        EXPECT_TRUE(front.tcp().wait_accepted());
+        front.tcp().cut();
+        EXPECT_TRUE(hurry([&] { return front.tcp().accepted() > 1; }));
+    });
+    customer.start(front.address());
+    ASSERT_TRUE(customer.wait("OnRspUserLogin"));
+    ASSERT_EQ(customer.send_order(1), 0);
+    ASSERT_TRUE(customer.wait("OnRspOrderInsert"));
+    EXPECT_EQ(front.requests("ReqUserLogin").size(), 1u);
+}
+
 TEST(Life, WithoutAnAddressNothingStarts) {
     EXPECT_STREQ(Customer::Api::GetApiVersion(), VERSION);
     create()->Release();

@@ -218,6 +218,22 @@ TEST(Loss, WhatNeedsNoLoginWaitsForTheNextConnectionAndTheRestIsRefusedAtOnce) {
     EXPECT_EQ(customer.subscribe("MarketData"), 0);
 }
 
+TEST(Loss, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
+    MarketFront front;
+    Customer customer;
+    customer.on_call([&](const Call& call) {
+        if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
+        EXPECT_TRUE(front.tcp().wait_accepted());
+        front.tcp().cut();
+        EXPECT_TRUE(hurry([&] { return front.tcp().accepted() > 1; }));
+    });
+    customer.start(front.address());
+    ASSERT_TRUE(customer.wait("OnRspUserLogin"));
+    ASSERT_EQ(customer.subscribe("MarketData"), 0);
+    ASSERT_TRUE(customer.wait("OnRspSubMarketData"));
+    EXPECT_EQ(front.tcp().data(2).size(), 2u);
+}
+
 TEST(Loss, SubscriptionsFromOtherThreadsNeverTravelAheadOfALogin) {
     constexpr int CONNECTIONS = 60;
     MarketFront front, derive;
