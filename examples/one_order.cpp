@@ -1,5 +1,6 @@
 // One stock order from beginning to end: logs in, sends it, cancels what is left after its first fill or ten seconds,
-// and asks for the position. It goes on after a lost connection, and never sends the order twice.
+// and asks for the position. It goes on after a lost connection, and never sends the order twice. But started again, it
+// sends a new one: RESUME_FROM_START in traderapi.h tells what a program that may be restarted has to write down.
 //
 // With the library installed in ~/kelo, as in the README:
 //     g++ one_order.cpp -I ~/kelo/include -L ~/kelo/lib -ltraderapi -Wl,-rpath,$HOME/kelo/lib -pthread

@@ -1,5 +1,6 @@
 // One option order: logs in, sends it, and follows it for ten seconds, also across a lost connection. What is not
-// filled by then stays open; one_order.cpp shows a cancel and a query, which work the same way here.
+// filled by then stays open; one_order.cpp shows a cancel and a query, which work the same way here. Started again, it
+// sends a new order: RESUME_FROM_START in sptraderapi.h tells what a program that may be restarted has to write down.
 //
 // With the library installed in ~/kelo, as in the README:
 //     g++ option_order.cpp -I ~/kelo/include -L ~/kelo/lib -lsptraderapi -Wl,-rpath,$HOME/kelo/lib -pthread

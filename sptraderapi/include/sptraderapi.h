@@ -27,9 +27,9 @@ namespace KELOSPAPI {
 
 /// Where the private or the public flow begins at each login, also at the one after a lost connection.
 enum KELO_TE_RESUME_TYPE : int {
-    /// With the trading day: every login repeats all of it, and its answer says how many messages that is. The simplest
-    /// for a program that may be restarted: only its own orders must be on disk. It counts each fill once, by
-    /// ExchangeID, OrderSysID and TradeID, and asks for orders that are not mentioned, as after a lost connection.
+    /// With the trading day: every login repeats all of it. The simplest for a program that may be restarted: only its
+    /// own orders must be on disk, each before it is sent. It counts each fill once, by ExchangeID, OrderSysID and
+    /// TradeID. For orders without an answer see OnFrontDisconnected.
     RESUME_FROM_START = 0,
 
     /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
@@ -50,9 +50,9 @@ enum KELO_TE_RESUME_TYPE : int {
 ///
 /// Whose: the private flow tells of the whole account, also of earlier runs and other programs, whose request ids may
 /// equal yours. An order is yours if it bears your OrderRef and the FrontID and SessionID of the login that sent it:
-/// write these down before you send it. Send it from a callback, or under a lock that your OnFrontDisconnected and
-/// OnRspUserLogout take too: then it leaves in that session or not at all. Its fills and late refusals go by ExchangeID
-/// and OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
+/// write these down before you send it, and forget the session before each ReqUserLogin. Do both in callbacks or under
+/// one lock: then the order leaves in that session or not at all. Its fills and late refusals go by ExchangeID and
+/// OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
 ///
@@ -71,11 +71,11 @@ public:
     /// exist; sent again before, it can trade twice. The library connects again by itself, once a second.
     ///   -4 receive error      -5 send error      -15 closed by the front      -16 nothing could be sent
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol
-    /// Silence ends no connection: a front that accepts and then says nothing is never left, however many others are
-    /// registered. Wait for the answer to your login with a limit.
+    /// Silence ends no connection, however many other fronts are registered. While the network is down requests wait,
+    /// and can still arrive minutes later. Wait for answers with a limit: only Release gives such a connection up.
     virtual void OnFrontDisconnected(int /*reason*/) {}
 
-    /// The front refuses a request without giving its usual answer. `is_last` is always true.
+    /// The front refuses a request: this comes in place of the usual answer. `is_last` is always true.
     virtual void OnRspError(CKELOVazuSPRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
 
     /// How the connection looks from both ends.
@@ -86,7 +86,8 @@ public:
     /// connection for queries is up too, after two seconds at the latest; the subscribed flows begin after it.
     virtual void OnRspUserLogin(CKELOVazuSPRspUserLoginField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
-    /// With ErrorID 0 you are logged out; the connection stays. What was received until then has been delivered.
+    /// With ErrorID 0 you are logged out, perhaps unasked; the connection stays. What was received until then has been
+    /// delivered.
     virtual void OnRspUserLogout(CKELOVazuSPUserLogoutField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
     virtual void OnRspUserPasswordUpdate(CKELOVazuSPUserPasswordUpdateField*, CKELOVazuSPRspInfoField*,
@@ -97,7 +98,7 @@ public:
     /// The front has taken an order or, with an ErrorID, refused it. What becomes of it comes by OnRtnOrder.
     virtual void OnRspOrderInsert(CKELOVazuSPInputOrderField*, CKELOVazuSPRspInfoField*, int /*request_id*/) {}
 
-    /// Private flow: an order has a new state. Its last OnRtnTrade can come after the last OnRtnOrder.
+    /// Private flow: an order has a new state. Its VolumeTraded can be ahead of OnRtnTrade.
     /// The front may tell an order and its last trade in one message. You then hear OnRtnOrder and right after it
     /// OnRtnTrade, both with an empty BusinessUnitID; separate returns and query rows keep theirs.
     virtual void OnRtnOrder(CKELOVazuSPOrderField*) {}
@@ -307,9 +308,9 @@ public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    one that is current now. Use one for each program, account and library: programs that share
-    ///                    one skip returns, or hear them again. An object that cannot open its file hears the whole
-    ///                    day again after every restart.
+    ///                    one that is current now. Each object needs one of its own, also in another program, and
+    ///                    the same again after a restart: those that share one skip returns, or hear them again. An
+    ///                    object that cannot open its file hears the whole day again after every restart.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -337,10 +338,10 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. A program that is killed, or ends without Release, gives them no time. What has not
-    /// reached the front by then never will; what has, it works off. Only an answer proves that a request has arrived:
-    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
-    /// It hangs while its caller holds a lock that a callback needs, such as Python's interpreter lock.
+    /// back within a second. A program that is killed, or ends without Release, gives them no time. Then it is as with
+    /// a lost connection: see OnFrontDisconnected. Wait for the answers that matter first. Never from a callback, and
+    /// not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
+    /// needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
@@ -363,8 +364,8 @@ public:
     /// stays silent or closes it.
     virtual void RegisterFront(char* addresses) = 0;
 
-    /// Before Init, in place of fronts or beside them: name servers, which are asked for a front. One that
-    /// accepts the connection is waited for without a limit. The first answer is the only one, even if empty.
+    /// Before Init, in place of fronts or beside them: name servers, which are asked for a front. One that accepts
+    /// the connection is waited for without a limit. The first answer is the only one, even if empty.
     virtual void RegisterNameServer(char* addresses) = 0;
 
     /// Null silences the callbacks; what comes meanwhile counts as heard. Another object takes over from the next
@@ -383,8 +384,8 @@ public:
     /// fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
     /// This and ReqGetConnectionInfo may print lines like "eth0: Success" or "lo: Invalid argument" on standard error.
     /// Whatever they say, they mean no harm.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses and
-    /// besides the login from OnFrontConnected.
+    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses: one
+    /// from OnFrontConnected would then be a second login.
     virtual int ReqUserLogin(CKELOVazuSPReqUserLoginField* request, int request_id) = 0;
 
     /// From here on, all need the login.
@@ -393,7 +394,8 @@ public:
     virtual int ReqInputDeviceSerial(CKELOVazuSPReqInputDeviceSerialField* request, int request_id) = 0;
 
     /// Only these two can return -2. The front sets each a limit for all exchanges together, and one each for the
-    /// ExchangeID '1' and '2'. A request that its exchange's limit refuses still counts in the total.
+    /// ExchangeID '1' and '2'. A request that its exchange's limit refuses still counts in the total:
+    /// wait a second before you repeat it.
     virtual int ReqOrderInsert(CKELOVazuSPInputOrderField* request, int request_id) = 0;
     virtual int ReqOrderAction(CKELOVazuSPInputOrderActionField* request, int request_id) = 0;
 
@@ -418,8 +420,8 @@ public:
     virtual int ReqInquiryBankAccountFund(CKELOVazuSPReqInquiryBankAccountFundField* request, int request_id) = 0;
     virtual int ReqInquiryStockPosition(CKELOVazuSPReqInquiryStockPositionField* request, int request_id) = 0;
 
-    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. The
-    /// server decides what each member of a filter means, and which value selects everything.
+    /// Queries travel on a connection of their own, to the front's port + 1, and never hold up an order. While it is
+    /// down they return -1. The server decides what each member of a filter means, and which value selects everything.
     virtual int ReqQryExchange(CKELOVazuSPQryExchangeField* filter, int request_id) = 0;
     virtual int ReqQryMarketData(CKELOVazuSPQryMarketDataField* filter, int request_id) = 0;
     virtual int ReqQrySecurity(CKELOVazuSPQrySecurityField* filter, int request_id) = 0;

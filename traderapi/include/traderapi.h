@@ -27,9 +27,9 @@ namespace KELOSTOCKAPI {
 
 /// Where the private or the public flow begins at each login, also at the one after a lost connection.
 enum KELO_TE_RESUME_TYPE : int {
-    /// With the trading day: every login repeats all of it, and its answer says how many messages that is. The simplest
-    /// for a program that may be restarted: only its own orders must be on disk. It counts each fill once, by
-    /// ExchangeID, OrderSysID and TradeID, and asks for orders that are not mentioned, as after a lost connection.
+    /// With the trading day: every login repeats all of it. The simplest for a program that may be restarted: only its
+    /// own orders must be on disk, each before it is sent. It counts each fill once, by ExchangeID, OrderSysID and
+    /// TradeID. For orders without an answer see OnFrontDisconnected.
     RESUME_FROM_START = 0,
 
     /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
@@ -49,9 +49,9 @@ enum KELO_TE_RESUME_TYPE : int {
 ///
 /// Whose: the private flow tells of the whole account, also of earlier runs and other programs, whose request ids may
 /// equal yours. An order is yours if it bears your OrderRef and the FrontID and SessionID of the login that sent it:
-/// write these down before you send it. Send it from a callback, or under a lock that your OnFrontDisconnected and
-/// OnRspUserLogout take too: then it leaves in that session or not at all. Its fills and late refusals go by ExchangeID
-/// and OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
+/// write these down before you send it, and forget the session before each ReqUserLogin. Do both in callbacks or under
+/// one lock: then the order leaves in that session or not at all. Its fills and late refusals go by ExchangeID and
+/// OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
 ///
@@ -72,7 +72,7 @@ public:
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol                             -16 nothing could be sent
     virtual void OnFrontDisconnected(int /*reason*/) {}
 
-    /// The front refuses a request without giving its usual answer. `is_last` is always true.
+    /// The front refuses a request: this comes in place of the usual answer. `is_last` is always true.
     virtual void OnRspError(CKELOVazuRspInfoField*, int /*request_id*/, bool /*is_last*/) {}
 
     /// How the connection looks from both ends.
@@ -82,8 +82,8 @@ public:
     /// connection for queries is up too, after two seconds at the latest; the subscribed flows begin after it.
     virtual void OnRspUserLogin(CKELOVazuRspUserLoginField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
-    /// With ErrorID 0 you are logged out; the connection stays. What was received until then has been delivered.
-    /// An ext front that ends its own login calls this too; the main login then stays.
+    /// With ErrorID 0 you are logged out, perhaps unasked; the connection stays. What was received until then has been
+    /// delivered. An ext front that ends its own login calls this too; the main login then stays.
     virtual void OnRspUserLogout(CKELOVazuUserLogoutField*, CKELOVazuRspInfoField*, int /*request_id*/) {}
 
     virtual void OnRspUserPasswordUpdate(CKELOVazuUserPasswordUpdateField*, CKELOVazuRspInfoField*,
@@ -96,7 +96,7 @@ public:
     virtual void OnRspPublicOfferedFundOrderInsert(CKELOVazuInputOrderField*, CKELOVazuRspInfoField*,
                                                    int /*request_id*/) {}
 
-    /// Private flow: an order has a new state. Its last OnRtnTrade can come after the last OnRtnOrder.
+    /// Private flow: an order has a new state. Its VolumeTraded can be ahead of OnRtnTrade.
     virtual void OnRtnOrder(CKELOVazuOrderField*) {}
 
     /// Private flow: an order that the front had taken was refused.
@@ -292,9 +292,9 @@ public:
     /// Starts and connects nothing yet.
     ///
     /// flow_path          An existing directory for the files that remember how far the flows were heard; null is the
-    ///                    one that is current now. Use one for each program, account and library: programs that share
-    ///                    one skip returns, or hear them again. An object that cannot open its file hears the whole
-    ///                    day again after every restart.
+    ///                    one that is current now. Each object needs one of its own, also in another program, and
+    ///                    the same again after a restart: those that share one skip returns, or hear them again. An
+    ///                    object that cannot open its file hears the whole day again after every restart.
     /// encrypt            Scramble all that is sent by TCP. It has no key: it hides from a glance, nothing more.
     /// mode               '0' The threads sleep when idle. A request that finds them asleep sends itself and wakes
     ///                        them: the call takes some tens of microseconds, but the order leaves at its start.
@@ -329,10 +329,10 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. A program that is killed, or ends without Release, gives them no time. What has not
-    /// reached the front by then never will; what has, it works off. Only an answer proves that a request has arrived:
-    /// wait for those that matter first. Never from a callback, and not while other threads still call (Join may wait).
-    /// It hangs while its caller holds a lock that a callback needs, such as Python's interpreter lock.
+    /// back within a second. A program that is killed, or ends without Release, gives them no time. Then it is as with
+    /// a lost connection: see OnFrontDisconnected. Wait for the answers that matter first. Never from a callback, and
+    /// not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
+    /// needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
@@ -372,11 +372,11 @@ public:
     /// they return -1 until Init has a front to connect to, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
-    /// Call it from OnFrontConnected, every time, and again a second after a -2, which no callback follows.
+    /// Call it from OnFrontConnected, every time. No callback follows a -2: sleep there for a second and call it again.
     /// The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and GwMacAddress, and fills in InnerIPAddress,
     /// MacAddress, AuthMode and Lang where you leave them empty.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses and
-    /// besides the login from OnFrontConnected.
+    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses: one
+    /// from OnFrontConnected would then be a second login.
     /// With ext routing it logs in to both fronts. It then returns -1 when there is no ext front, and with -2 only the
     /// ext front gets the login.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;
@@ -398,9 +398,9 @@ public:
 
     /// With ext routing, these two go to the ext front for the securities that the main front names: fill in ExchangeID
     /// and SecurityID, also in a cancel. Such an order bears the FrontID and SessionID of the login there, which nobody
-    /// tells you: know it by its OrderSysID. While you are not logged in there they return -1, and do not go to the
-    /// main front instead. When it refuses the login, which no callback tells, that lasts until its next connection or
-    /// another ReqUserLogin.
+    /// tells you: know it by your SInfo and its OrderSysID. While you are not logged in there they return -1, and do
+    /// not go to the main front instead. When it refuses the login, which no callback tells, that lasts until its next
+    /// connection or another ReqUserLogin.
     virtual int ReqOrderInsertEx(CKELOVazuInputOrderExField* request, int request_id) = 0;
     virtual int ReqOrderActionEx(CKELOVazuInputOrderActionExField* request, int request_id) = 0;
 
@@ -414,8 +414,8 @@ public:
     virtual int ReqInputNodeFundAssignment(CKELOVazuInputNodeFundAssignmentField* request, int request_id) = 0;
     virtual int ReqInquiryNodeFundAssignment(CKELOVazuReqInquiryNodeFundAssignmentField* request, int request_id) = 0;
 
-    /// Queries travel on a connection of their own and never hold up an order; while it is down they return -1. The
-    /// server decides what each member of a filter means, and which value selects everything.
+    /// Queries travel on a connection of their own, to the front's port + 1, and never hold up an order. While it is
+    /// down they return -1. The server decides what each member of a filter means, and which value selects everything.
     virtual int ReqQryExchange(CKELOVazuQryExchangeField* filter, int request_id) = 0;
     virtual int ReqQrySecurity(CKELOVazuQrySecurityField* filter, int request_id) = 0;
     virtual int ReqQryIPOInfo(CKELOVazuQryIPOInfoField* filter, int request_id) = 0;

@@ -48,7 +48,7 @@ namespace KELOLEV1API {
 class CKELOVazuXMdSpi {
 public:
     /// The connection to a front is up, or the level-1 group has delivered its first datagram; for the first time or
-    /// again. Nobody is logged in: call ReqUserLogin now. What comes before you subscribe is lost.
+    /// again. Nobody is logged in: call ReqUserLogin now. What comes before you subscribe can be lost.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost or the level-1 group has fallen silent, and the login has ended. All that was received
