@@ -21,6 +21,7 @@ MdApiSession::MdApiSession(KeloBase::ChannelReactor* reactor, KeloBase::Endpoint
 
 int MdApiSession::request_connection_info(int request_id) {
     std::lock_guard lock(mutex_);
+    if (is_in_late_callback()) return REQUEST_TAKEN;
     KeloBase::write_connection_info<VazuConnectionInfoField>(writer_.alloc_node(VAZU_TID_ReqGetConnectionInfo),
                                                              get_terminal(PRINT_INTERFACES), request_id);
     writer_.commit_node();

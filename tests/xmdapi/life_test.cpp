@@ -226,6 +226,7 @@ TEST(Loss, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
         EXPECT_TRUE(front.tcp().wait_accepted());
         front.tcp().cut();
         EXPECT_TRUE(hurry([&] { return front.tcp().accepted() > 1; }));
+        EXPECT_EQ(customer->ReqGetConnectionInfo(2), 0);
     });
     customer.start(front.address());
     ASSERT_TRUE(customer.wait("OnRspUserLogin"));
