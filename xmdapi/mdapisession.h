@@ -16,7 +16,7 @@ public:
     MdApiSession(KeloBase::ChannelReactor* reactor, KeloBase::Endpoint front, Events events);
     ~MdApiSession() override { stop(); }
 
-    // While the connection is down, these wait for the next one.
+    // While the customer knows of no connection, these wait for the next one.
     int request_connection_info(int request_id);
     int request_login(const CKELOVazuReqUserLoginField& login, int request_id);
     int request_logout(const VazuUserLogoutField& logout);

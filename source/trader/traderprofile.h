@@ -34,7 +34,7 @@ struct RequestRule {
         PLAIN,         ///< by UDP while that channel is open
         ORDER_INSERT,  ///< the same, and its latency is measured
         SECRET,        ///< carries a password: always by TCP, since the UDP channel is a multicast in the clear
-        BEFORE_LOGIN,  ///< always by TCP; while the connection is down it is kept for the next one
+        BEFORE_LOGIN,  ///< always by TCP; while the customer knows of no connection it waits for the next
     };
 
     Way way = PLAIN;

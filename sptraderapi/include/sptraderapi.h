@@ -63,6 +63,7 @@ enum KELO_TE_RESUME_TYPE : int {
 class CKELOVazuSPTraderSpi {
 public:
     /// The connection to a front is up, for the first time or again. Nobody is logged in: call ReqUserLogin now.
+    /// A login that comes when the front has closed the connection again is lost with it.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
@@ -376,16 +377,16 @@ public:
     virtual void SubscribePrivateTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
     virtual void SubscribePublicTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
 
-    /// This and ReqUserLogin need no login. While the connection is down they are kept, and sent on the next one; but
-    /// they return -1 until Init has a front to connect to, which a name server may have yet to tell.
+    /// This and ReqUserLogin need no login. Before the first connection and after OnFrontDisconnected they are kept for
+    /// the next one; but they return -1 until Init has a front, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
-    /// Call it from OnFrontConnected, every time. The library sets ProtocolInfo, GWInnerIPAddress and GWMacAddress, and
-    /// fills in InnerIPAddress, MacAddress, AuthMode and Lang where you leave them empty.
+    /// Call it from OnFrontConnected, every time, or from OnRspUserLogout. From elsewhere it can be the second login on
+    /// its connection, and your orders be in another session than you think.
+    /// The library sets ProtocolInfo, GWInnerIPAddress and GWMacAddress, and fills in InnerIPAddress, MacAddress,
+    /// AuthMode and Lang where you leave them empty. One that is kept for the next connection lacks the measured ones.
     /// This and ReqGetConnectionInfo may print lines like "eth0: Success" or "lo: Invalid argument" on standard error.
     /// Whatever they say, they mean no harm.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses: one
-    /// from OnFrontConnected would then be a second login.
     virtual int ReqUserLogin(CKELOVazuSPReqUserLoginField* request, int request_id) = 0;
 
     /// From here on, all need the login.

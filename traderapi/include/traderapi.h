@@ -62,6 +62,7 @@ enum KELO_TE_RESUME_TYPE : int {
 class CKELOVazuTraderSpi {
 public:
     /// The connection to a front is up, for the first time or again. Nobody is logged in: call ReqUserLogin now.
+    /// A login that comes when the front has closed the connection again is lost with it.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
@@ -368,15 +369,16 @@ public:
     virtual void SubscribePrivateTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
     virtual void SubscribePublicTopic(KELO_TE_RESUME_TYPE resume_type) = 0;
 
-    /// This and ReqUserLogin need no login. While the connection is down they are kept, and sent on the next one; but
-    /// they return -1 until Init has a front to connect to, which a name server may have yet to tell.
+    /// This and ReqUserLogin need no login. Before the first connection and after OnFrontDisconnected they are kept for
+    /// the next one; but they return -1 until Init has a front, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
-    /// Call it from OnFrontConnected, every time. No callback follows a -2: sleep there for a second and call it again.
+    /// Call it from OnFrontConnected, every time, or from OnRspUserLogout. From elsewhere it can be the second login on
+    /// its connection, and your orders be in another session than you think.
+    /// No callback follows a -2: sleep there for a second and call it again.
     /// The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and GwMacAddress, and fills in InnerIPAddress,
     /// MacAddress, AuthMode and Lang where you leave them empty.
-    /// While the connection is down it returns 0 too, and goes out on the next one, without the measured addresses: one
-    /// from OnFrontConnected would then be a second login.
+    /// One that is kept for the next connection lacks the measured addresses.
     /// With ext routing it logs in to both fronts. It then returns -1 when there is no ext front, and with -2 only the
     /// ext front gets the login.
     virtual int ReqUserLogin(CKELOVazuReqUserLoginField* request, int request_id) = 0;

@@ -48,7 +48,8 @@ namespace KELOLEV1API {
 class CKELOVazuXMdSpi {
 public:
     /// The connection to a front is up, or the level-1 group has delivered its first datagram; for the first time or
-    /// again. Nobody is logged in: call ReqUserLogin now. What comes before you subscribe can be lost.
+    /// again. Nobody is logged in: call ReqUserLogin now. A login that comes when the front has closed the connection
+    /// again is lost with it. What comes before you subscribe can be lost too.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost or the level-1 group has fallen silent, and the login has ended. All that was received
@@ -226,8 +227,8 @@ public:
     /// callback on. One may still be running in the first: keep that until Release has returned.
     virtual void RegisterSpi(CKELOVazuXMdSpi* spi) = 0;
 
-    /// These three need no login. In TCP mode, while the connection is down, they are kept and sent on the next one;
-    /// but they return -1 until Init has a front to connect to, which a name server may have yet to tell.
+    /// These three need no login. In TCP mode, before the first connection and after OnFrontDisconnected, they are kept
+    /// for the next one; but they return -1 until Init has a front, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
     /// Call it from OnFrontConnected, every time. The library sets InterfaceProductInfo, and fills in InnerIPAddress,
