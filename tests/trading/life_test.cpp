@@ -32,9 +32,7 @@ TEST(Life, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
     Customer customer;
     customer.on_call([&](const Call& call) {
         if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
-        EXPECT_TRUE(front.tcp().wait_accepted());
-        front.tcp().cut();
-        EXPECT_TRUE(hurry([&] { return front.tcp().accepted() > 1; }));
+        EXPECT_TRUE(replace_connection(front.tcp()));
     });
     customer.start(front.address());
     ASSERT_TRUE(customer.wait("OnRspUserLogin"));

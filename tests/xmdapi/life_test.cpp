@@ -223,9 +223,7 @@ TEST(Loss, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
     Customer customer;
     customer.on_call([&](const Call& call) {
         if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
-        EXPECT_TRUE(front.tcp().wait_accepted());
-        front.tcp().cut();
-        EXPECT_TRUE(hurry([&] { return front.tcp().accepted() > 1; }));
+        EXPECT_TRUE(replace_connection(front.tcp()));
         EXPECT_EQ(customer->ReqGetConnectionInfo(2), 0);
     });
     customer.start(front.address());
