@@ -375,7 +375,7 @@ public:
 
     /// Call it from OnFrontConnected, every time, or from OnRspUserLogout. From elsewhere it can be the second login on
     /// its connection, and your orders be in another session than you think.
-    /// No callback follows a -2: sleep there for a second and call it again.
+    /// No callback follows a -2: before you return from yours, sleep for a second and call it again.
     /// The library sets InterfaceProductInfo, NodeRef, GwInnerIPAddress and GwMacAddress, and fills in InnerIPAddress,
     /// MacAddress, AuthMode and Lang where you leave them empty.
     /// One that is kept for the next connection lacks the measured addresses.
