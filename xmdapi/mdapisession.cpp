@@ -21,7 +21,7 @@ MdApiSession::MdApiSession(KeloBase::ChannelReactor* reactor, KeloBase::Endpoint
 
 int MdApiSession::request_connection_info(int request_id) {
     std::lock_guard lock(mutex_);
-    if (is_in_late_callback()) return REQUEST_TAKEN;
+    if (drops_late()) return REQUEST_TAKEN;
     KeloBase::write_connection_info<VazuConnectionInfoField>(writer_.alloc_node(VAZU_TID_ReqGetConnectionInfo),
                                                              get_terminal(PRINT_INTERFACES), request_id);
     writer_.commit_node();
@@ -32,9 +32,10 @@ int MdApiSession::request_login(const CKELOVazuReqUserLoginField& login, int req
     KeloBase::Wiped<VazuReqUserLoginField> copy{to_record<VazuReqUserLoginField>(login, request_id)};
     KeloBase::set_text(copy.record.InterfaceProductInfo, kelo_xmd_version);
     std::lock_guard lock(mutex_);
-    if (is_in_late_callback()) return REQUEST_TAKEN;
+    if (drops_late()) return REQUEST_TAKEN;
     fill_in_login(copy.record, get_terminal(PRINT_INTERFACES));
     write_package(writer_, VAZU_TID_ReqUserLogin, copy.record);
+    late_logins_.on_login();
     return REQUEST_TAKEN;
 }
 

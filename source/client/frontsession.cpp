@@ -42,6 +42,11 @@ bool FrontSession::switch_addr(const Endpoint& front) {
     return switched;
 }
 
+bool FrontSession::drops_late() {
+    return events_.reactor->is_inside() && acknowledged_ != -1 && !in_step() &&
+           late_logins_.drops(acknowledged_, Clock::monotonic());
+}
+
 Terminal FrontSession::get_terminal(bool print_unusable) const {
     if (local_.host.empty()) return {};
     return {local_, get_mac_address(local_.host, print_unusable)};
@@ -59,11 +64,13 @@ void FrontSession::on_started() {
 void FrontSession::on_up() {
     local_ = get_channel()->get_socket()->get_local();
     connection_ = dialog_flow_.get_run();
+    late_logins_.on_connected(Clock::monotonic());
     greet();
     events_.post(CONNECTED, connection_);
 }
 
 void FrontSession::on_down(int reason) {
+    late_logins_.on_disconnected(connection_, Clock::monotonic());
     logged_in_ = false;
     local_ = {};
     if (reason != CLOSE_ASKED) events_.post(LOST, reason);

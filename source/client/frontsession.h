@@ -3,6 +3,7 @@
 #include <atomic>
 
 #include "client/clientsession.h"
+#include "client/latelogins.h"
 #include "client/terminal.h"
 
 namespace KeloBase {
@@ -50,9 +51,11 @@ protected:
     // Under the mutex.
     bool in_step() const { return is_connected() && connection_ == acknowledged_; }
 
-    /// True in a callback that comes before the news that its connection is lost. A login from there is lost with that
-    /// connection: it must not reach the next one, on which the customer logs in again.
-    bool is_in_late_callback() const { return events_.reactor->is_inside() && acknowledged_ != -1 && !in_step(); }
+    /// True for a login, or the question before one, that is to be dropped: it comes in a callback before the news that
+    /// its connection is lost.
+    bool drops_late();
+
+    LateLogins late_logins_;
 
     /// With `print_unusable` the search for the MAC address tells of other interfaces on the console.
     Terminal get_terminal(bool print_unusable) const;

@@ -39,7 +39,7 @@ public:
     template <class Write>
     int request(std::uint16_t transaction_id, const RequestRule& rule, Write write) {
         std::lock_guard lock(mutex_);
-        if (rule.way == RequestRule::BEFORE_LOGIN && is_in_late_callback()) return REQUEST_STORED;
+        if (rule.way == RequestRule::BEFORE_LOGIN && drops_late()) return REQUEST_STORED;
         return unless_out_of_memory([&] { return store(transaction_id, rule, write); });
     }
 
@@ -121,6 +121,7 @@ private:
         if (const int refusal = admit(rule)) return refusal;
         write(root);
         writer.commit_node();
+        if (transaction_id == profile_.login_request) late_logins_.on_login();
         if (!by_udp) road_.on_request();
         return REQUEST_STORED;
     }

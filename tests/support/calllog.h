@@ -50,14 +50,6 @@ struct Call {
     return eventually(condition);
 }
 
-/// Has the front close its first connection, and returns when the next is up. From a callback: the customer hears of
-/// neither before that ends.
-[[nodiscard]] inline bool replace_connection(front::Server& server) {
-    if (!server.wait_accepted()) return false;
-    server.cut();
-    return hurry([&] { return server.accepted() > 1; });
-}
-
 /// Notes every callback. Any thread, also from the hook. A name selects the callbacks of that name, none selects all.
 class CallLog {
 public:

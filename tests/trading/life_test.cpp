@@ -1,6 +1,7 @@
 // The interface object from its creation to its release: addresses, connections and name servers.
 
 #include "front/nameserver.h"
+#include "support/latelogins.h"
 #include "trading/scene.h"
 
 namespace {
@@ -26,20 +27,7 @@ TEST(Life, AnOrderIsFilledAndTheConnectionComesBack) {
     EXPECT_EQ(customer.last("OnFrontDisconnected").error_id, -15);
 }
 
-// As when a front that starts, or something before it, accepts connections and closes them at once.
-TEST(Life, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
-    Front front;
-    Customer customer;
-    customer.on_call([&](const Call& call) {
-        if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
-        EXPECT_TRUE(replace_connection(front.tcp()));
-    });
-    customer.start(front.address());
-    ASSERT_TRUE(customer.wait("OnRspUserLogin"));
-    ASSERT_EQ(customer.send_order(1), 0);
-    ASSERT_TRUE(customer.wait("OnRspOrderInsert"));
-    EXPECT_EQ(front.requests("ReqUserLogin").size(), 1u);
-}
+TEST(Life, ALateLoginIsDroppedUnlessTheCustomerIsAlwaysLate) { test_late_logins<Front, Customer>(); }
 
 TEST(Life, WithoutAnAddressNothingStarts) {
     EXPECT_STREQ(Customer::Api::GetApiVersion(), VERSION);

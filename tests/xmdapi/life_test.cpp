@@ -8,6 +8,7 @@
 
 #include "front/nameserver.h"
 #include "support/asleep.h"
+#include "support/latelogins.h"
 #include "support/process.h"
 #include "xmdapi/customer.h"
 
@@ -218,20 +219,7 @@ TEST(Loss, WhatNeedsNoLoginWaitsForTheNextConnectionAndTheRestIsRefusedAtOnce) {
     EXPECT_EQ(customer.subscribe("MarketData"), 0);
 }
 
-TEST(Loss, ALoginForAConnectionThatIsGoneIsNotSentOnTheNext) {
-    MarketFront front;
-    Customer customer;
-    customer.on_call([&](const Call& call) {
-        if (call.name != "OnFrontConnected" || front.tcp().accepted() > 1) return;
-        EXPECT_TRUE(replace_connection(front.tcp()));
-        EXPECT_EQ(customer->ReqGetConnectionInfo(2), 0);
-    });
-    customer.start(front.address());
-    ASSERT_TRUE(customer.wait("OnRspUserLogin"));
-    ASSERT_EQ(customer.subscribe("MarketData"), 0);
-    ASSERT_TRUE(customer.wait("OnRspSubMarketData"));
-    EXPECT_EQ(front.tcp().data(2).size(), 2u);
-}
+TEST(Loss, ALateLoginIsDroppedUnlessTheCustomerIsAlwaysLate) { test_late_logins<MarketFront, Customer>(); }
 
 TEST(Loss, SubscriptionsFromOtherThreadsNeverTravelAheadOfALogin) {
     constexpr int CONNECTIONS = 60;

@@ -49,7 +49,7 @@ class CKELOVazuXMdSpi {
 public:
     /// The connection to a front is up, or the level-1 group has delivered its first datagram; for the first time or
     /// again. Nobody is logged in: call ReqUserLogin now. A login that comes when the front has closed the connection
-    /// again is lost with it. What comes before you subscribe can be lost too.
+    /// again can be lost with it. What comes before you subscribe can be lost too.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost or the level-1 group has fallen silent, and the login has ended. All that was received
