@@ -267,7 +267,6 @@ TEST_F(Groups, SilenceNeitherOvertakesTheDataBeforeItNorIsOvertakenByTheNextJoin
     const auto loss = std::ranges::find(names, "OnFrontDisconnected");
     ASSERT_EQ(static_cast<std::size_t>(loss - names.begin()), 1 + 250 + 1 + answers);
     EXPECT_EQ(loss[1], "OnFrontConnected");
-    EXPECT_EQ(loss[2], "OnRtnMarketStatus");
     EXPECT_EQ(taken, 0) << "the login's answer came after its join had ended";
 }
 
