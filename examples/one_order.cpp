@@ -259,7 +259,7 @@ private:
     }
 
     // Fills and late refusals name no session, and other sessions use the same OrderRef. They go by exchange and
-    // OrderSysID, and are kept under that even before we know ours. A fill itself goes by exchange and TradeID.
+    // OrderSysID, and are kept under that even before we know ours. Within its order, a fill goes by TradeID.
     void OnRtnTrade(CKELOVazuTradeField* fill) override {
         const Lock lock(mutex_);
         if (fill->ExchangeID != settings_.order.ExchangeID || fill->OrderSysID[0] == '\0') return;

@@ -33,9 +33,9 @@ enum KELO_TE_RESUME_TYPE : int {
     RESUME_FROM_START = 0,
 
     /// Behind the last message whose callback has returned, also in an earlier run of the program on this trading day.
-    /// You hear each message once, so what you need after a restart must be on disk before the callback returns. Only
-    /// after a crash inside or right behind a callback, that one comes again, and of an order and a trade that came in
-    /// one message, both.
+    /// You hear each message once, so what you need after a restart must be on disk before the callback returns: also
+    /// fills of which you do not know yet whose they are. Only after a crash inside or right behind a callback, that
+    /// one comes again, and of an order and a trade that came in one message, both.
     RESUME_FROM_FILE = 1,
 
     /// With what comes from now on: what happened while you were not logged in is skipped.
@@ -50,9 +50,10 @@ enum KELO_TE_RESUME_TYPE : int {
 ///
 /// Whose: the private flow tells of the whole account, also of earlier runs and other programs, whose request ids may
 /// equal yours. An order is yours if it bears your OrderRef and the FrontID and SessionID of the login that sent it:
-/// write these down before you send it, and forget the session before each ReqUserLogin. Do both in callbacks or under
-/// one lock: then the order leaves in that session or not at all. Its fills and late refusals go by ExchangeID and
-/// OrderSysID, which its answer or OnRtnOrder tells, perhaps only after them.
+/// write these down before you send it, and forget the session before each ReqUserLogin. If other threads send, hold
+/// one lock while you write down and send, and the same one while you forget and log in: then the order leaves in that
+/// session or not at all. Its fills and late refusals go by ExchangeID and OrderSysID, which its answer or OnRtnOrder
+/// tells, perhaps only after them.
 ///
 /// Where: all callbacks run on one thread of the library, one at a time. A slow one delays the others, but no order.
 ///
@@ -63,13 +64,14 @@ enum KELO_TE_RESUME_TYPE : int {
 class CKELOVazuSPTraderSpi {
 public:
     /// The connection to a front is up, for the first time or again. Nobody is logged in: call ReqUserLogin now.
-    /// A login that comes when the front has closed the connection again is lost with it.
+    /// A login that comes when the front has closed the connection again can be lost with it.
     virtual void OnFrontConnected() {}
 
     /// The connection is lost, and the login with it. All that was received before has been delivered. Requests that
     /// had not reached the front never will. Those that had, it may work off a little after your next login: your
-    /// broker knows how long that takes. Only then does ReqQryOrder prove that an order without an answer does not
-    /// exist; sent again before, it can trade twice. The library connects again by itself, once a second.
+    /// broker knows how long that takes, and which filter of ReqQryOrder finds every order. An order that it does not
+    /// find afterwards does not exist; sent again before, it can trade twice.
+    /// The library connects again by itself, once a second.
     ///   -4 receive error      -5 send error      -15 closed by the front      -16 nothing could be sent
     ///   -6, -7, -8, -9, -11 a package that breaks the protocol
     /// Silence ends no connection, however many other fronts are registered. While the network is down requests wait,
@@ -339,10 +341,10 @@ public:
 
     /// Ends the threads and connections and deletes the object, in any state. It waits for a callback that is running;
     /// none comes afterwards. Then it gives your last requests 0.8 seconds at most to be read by the front, so it is
-    /// back within a second. A program that is killed, or ends without Release, gives them no time. Then it is as with
-    /// a lost connection: see OnFrontDisconnected. Wait for the answers that matter first. Never from a callback, and
-    /// not while other threads still call (Join may wait). It hangs while its caller holds a lock that a callback
-    /// needs, such as Python's interpreter lock.
+    /// back within a second. A program that is killed, or ends without Release, gives them no time. What has not
+    /// reached the front by then never will, as with a lost connection: see OnFrontDisconnected. Wait for the answers
+    /// that matter first. Never from a callback, and not while other threads still call (Join may wait). It hangs while
+    /// its caller holds a lock that a callback needs, such as Python's interpreter lock.
     virtual void Release() = 0;
 
     /// Starts the threads and connects. Does nothing without a front or a name server, or a second time.
@@ -381,8 +383,8 @@ public:
     /// the next one; but they return -1 until Init has a front, which a name server may have yet to tell.
     virtual int ReqGetConnectionInfo(int request_id) = 0;
 
-    /// Call it from OnFrontConnected, every time, or from OnRspUserLogout. From elsewhere it can be the second login on
-    /// its connection, and your orders be in another session than you think.
+    /// Call it from OnFrontConnected, every time, and after a refusal or a logout from the callback that tells of it.
+    /// From elsewhere it can be a second login on its connection, and your orders be in another session than you think.
     /// The library sets ProtocolInfo, GWInnerIPAddress and GWMacAddress, and fills in InnerIPAddress, MacAddress,
     /// AuthMode and Lang where you leave them empty. One that is kept for the next connection lacks the measured ones.
     /// This and ReqGetConnectionInfo may print lines like "eth0: Success" or "lo: Invalid argument" on standard error.
