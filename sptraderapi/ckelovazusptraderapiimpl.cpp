@@ -41,7 +41,7 @@ int CKELOVazuSPTraderApiImpl::ReqUserLogin(Login* login, int request_id) {
     if (!login || !session) return REQUEST_NOT_READY;
     const auto writer = requests::login_writer<&Login::ProtocolInfo>(*login, PROTOCOL_INFO.data(), accepts_udp(),
                                                                      set_gateway_addresses);
-    return session->introduce(VAZU_TID_ReqUserLogin, {RequestRule::BEFORE_LOGIN}, writer, request_id);
+    return session->request_login(VAZU_TID_ReqUserLogin, {RequestRule::BEFORE_LOGIN}, writer, request_id);
 }
 
 int CKELOVazuSPTraderApiImpl::ReqOrderInsert(CKELOVazuSPInputOrderField* order, int request_id) {

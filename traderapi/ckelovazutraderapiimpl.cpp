@@ -58,7 +58,7 @@ int CKELOVazuTraderApiImpl::ReqUserLogin(CKELOVazuReqUserLoginField* login, int 
         log_in_ext();
     };
     return KeloBase::unless_out_of_memory([&] {
-        const int result = session->introduce(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, write, request_id);
+        const int result = session->request_login(VAZU_TID_ReqUserLogin, rule::BEFORE_LOGIN, write, request_id);
         if (result == KeloBase::REQUEST_OVER_LIMIT) log_in_ext();  // it has a limit of its own
         return result;
     });

@@ -103,7 +103,6 @@ constinit const KeloBase::TraderProfile PROFILE{
     .network = {.receive_timeout = true, .nezo_field_id = VAZU_FID_NezoUserInfo, .nezo_version = 2},
     .query_login = {VAZU_TID_NtfQryUserLogin, VAZU_FID_QryUserLogin},
     .latency_report = {VAZU_TID_SetApiIndex, VAZU_FID_ApiIndex},
-    .login_request = VAZU_TID_ReqUserLogin,
     .logout_answer = VAZU_TID_RspUserLogout,
     .status_unknown = '1',
     .status_unmeasured = '0',

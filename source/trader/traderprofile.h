@@ -77,7 +77,6 @@ struct TraderProfile {
     NetworkProfile network;
     Message query_login;
     Message latency_report;
-    std::uint16_t login_request;
     std::uint16_t logout_answer;
 
     /// `OrderStatus` of an order whose fate is unknown, and the one that is no latency point. Others mean accepted.

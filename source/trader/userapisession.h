@@ -49,6 +49,16 @@ public:
         return request(transaction_id, rule, introduction(write, request_id));
     }
 
+    /// The same for the login itself.
+    template <class Write>
+    int request_login(std::uint16_t transaction_id, const RequestRule& rule, const Write& write, int request_id) {
+        const auto write_login = [&](VazuNode* root, const Terminal& terminal, int id) {
+            write(root, terminal, id);
+            late_logins_.on_login();
+        };
+        return introduce(transaction_id, rule, write_login, request_id);
+    }
+
     /// Any thread, again and again when no more requests come: true while some may still be on their way to the front.
     /// Then it stops. Those that left by TCP before `old` are taken to have arrived.
     bool wind_down(Micros old);
@@ -121,7 +131,6 @@ private:
         if (const int refusal = admit(rule)) return refusal;
         write(root);
         writer.commit_node();
-        if (transaction_id == profile_.login_request) late_logins_.on_login();
         if (!by_udp) road_.on_request();
         return REQUEST_STORED;
     }
